@@ -1,0 +1,23 @@
+# Sourced by ./run and ./test: installs what is missing and builds.
+
+packages=(g++ cmake ninja-build libopenblas64-serial-dev libopenblas64-0-openmp gfortran libgtest-dev libbenchmark-dev)
+
+missing=()
+for package in "${packages[@]}"; do
+  dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null | grep -qx installed || missing+=("$package")
+done
+if (( ${#missing[@]} )); then
+  echo "installing ${missing[*]}"
+  root=(); [ "$(id -u)" = 0 ] || root=(sudo)
+  "${root[@]}" apt-get update -qq
+  DEBIAN_FRONTEND=noninteractive "${root[@]}" apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null
+fi
+
+# build TARGET: configures once, then builds what has changed; quiet unless something fails
+build() {
+  local log=build/build.log
+  mkdir -p build
+  { [ -f build/build.ninja ] || cmake --preset release; } >"$log" 2>&1 || { cat "$log"; return 1; }
+  echo "building $1"
+  ninja -C build "$1" >"$log" 2>&1 || { grep -vE '^\[[0-9]+/[0-9]+\]' "$log" | tail -n 60; return 1; }
+}

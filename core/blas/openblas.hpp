@@ -1,0 +1,83 @@
+// The routines of the OpenBLAS archive, which is hidden inside the core library. blas_routines<T> names those of one
+// precision without their letter, so that a kernel is written once:   blas_routines<T>::gemm(&transa, &transb, &m, ...)
+#pragma once
+
+#include <cstdint>
+
+#include "core/types.hpp"
+
+namespace orvo {
+
+template <class T>
+struct blas_routines;
+
+// Argument lists that several routines share. T is the element type, R the type of a scalar factor.
+template <class T>
+using gemm_routine = void(const char* transa, const char* transb, const int64_t* m, const int64_t* n, const int64_t* k,
+                          const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb, const T* beta,
+                          T* c, const int64_t* ldc);
+template <class T>
+using symm_routine = void(const char* side, const char* uplo, const int64_t* m, const int64_t* n, const T* alpha,
+                          const T* a, const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c,
+                          const int64_t* ldc);
+template <class T, class R = T>
+using rank_k_routine = void(const char* uplo, const char* trans, const int64_t* n, const int64_t* k, const R* alpha,
+                            const T* a, const int64_t* lda, const R* beta, T* c, const int64_t* ldc);
+template <class T, class R = T>
+using rank_2k_routine = void(const char* uplo, const char* trans, const int64_t* n, const int64_t* k, const T* alpha,
+                             const T* a, const int64_t* lda, const T* b, const int64_t* ldb, const R* beta, T* c,
+                             const int64_t* ldc);
+template <class T>
+using triangular_routine = void(const char* side, const char* uplo, const char* transa, const char* diag,
+                                const int64_t* m, const int64_t* n, const T* alpha, const T* a, const int64_t* lda,
+                                T* b, const int64_t* ldb);
+
+}  // namespace orvo
+
+#define DECLARE(p, T)                        \
+  extern "C" {                               \
+  orvo::gemm_routine<T> p##gemm_;            \
+  orvo::symm_routine<T> p##symm_;            \
+  orvo::rank_k_routine<T> p##syrk_;          \
+  orvo::rank_2k_routine<T> p##syr2k_;        \
+  orvo::triangular_routine<T> p##trmm_;      \
+  orvo::triangular_routine<T> p##trsm_;      \
+  }
+#define DECLARE_COMPLEX(p, T)                         \
+  extern "C" {                                        \
+  orvo::gemm_routine<T> p##gemm3m_;                   \
+  orvo::symm_routine<T> p##hemm_;                     \
+  orvo::rank_k_routine<T, T::value_type> p##herk_;    \
+  orvo::rank_2k_routine<T, T::value_type> p##her2k_;  \
+  }
+ORVO_FOR_EACH_PRECISION(DECLARE)
+ORVO_FOR_EACH_COMPLEX(DECLARE_COMPLEX)
+#undef DECLARE
+#undef DECLARE_COMPLEX
+
+#define NAME_COMMON(p)                   \
+  static constexpr auto gemm = p##gemm_; \
+  static constexpr auto symm = p##symm_; \
+  static constexpr auto syrk = p##syrk_; \
+  static constexpr auto syr2k = p##syr2k_; \
+  static constexpr auto trmm = p##trmm_; \
+  static constexpr auto trsm = p##trsm_;
+#define NAME_REAL(p, T)              \
+  template <>                        \
+  struct orvo::blas_routines<T> {    \
+    NAME_COMMON(p)                   \
+  };
+#define NAME_COMPLEX(p, T)                   \
+  template <>                                \
+  struct orvo::blas_routines<T> {            \
+    NAME_COMMON(p)                           \
+    static constexpr auto gemm3m = p##gemm3m_; \
+    static constexpr auto hemm = p##hemm_;     \
+    static constexpr auto herk = p##herk_;     \
+    static constexpr auto her2k = p##her2k_;   \
+  };
+ORVO_FOR_EACH_REAL(NAME_REAL)
+ORVO_FOR_EACH_COMPLEX(NAME_COMPLEX)
+#undef NAME_COMMON
+#undef NAME_REAL
+#undef NAME_COMPLEX

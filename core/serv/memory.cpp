@@ -1,0 +1,39 @@
+#include <cstdio>
+#include <cstdlib>
+
+#include "core/serv/services.hpp"
+#include "core/test_seam.h"
+
+orvo_test_seam orvo_core_seam;
+
+void* orvo_serv_allocate(size_t bytes, size_t alignment) {
+  orvo_test_seam& seam = orvo_core_seam;
+  const int64_t fail = seam.fail_allocation.load(std::memory_order_relaxed);
+  const int64_t number = seam.allocations.fetch_add(1, std::memory_order_relaxed);
+  if (fail >= 0 && number >= fail && number < fail + seam.fail_count) return nullptr;
+  if (alignment < sizeof(void*)) alignment = alignof(std::max_align_t);
+  void* block = nullptr;
+  if (posix_memalign(&block, alignment, bytes ? bytes : 1) != 0) return nullptr;
+  seam.live_blocks.fetch_add(1, std::memory_order_relaxed);
+  return block;
+}
+
+void orvo_serv_deallocate(void* block) {
+  if (!block) return;
+  orvo_core_seam.live_blocks.fetch_sub(1, std::memory_order_relaxed);
+  free(block);
+}
+
+void* orvo_serv_malloc(size_t bytes, size_t alignment) { return orvo_serv_allocate(bytes, alignment); }
+void orvo_serv_free(void* block) { orvo_serv_deallocate(block); }
+
+int orvo_serv_check_ptr(const void* block) { return block == nullptr; }
+
+int orvo_serv_check_ptr_and_warn(const void* block, const char* routine) {
+  if (block) return 0;
+  fprintf(stderr, "ORVO WARNING: %s: no memory for a work buffer, a slower way is taken\n", routine);
+  return 1;
+}
+
+int orvo_serv_get_fast_mm_status() { return 1; }
+int64_t orvo_serv_check_fast_memory_size() { return orvo_core_seam.fast_memory; }

@@ -1,0 +1,75 @@
+// Locks, environment and messages
+#include <sched.h>
+
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "core/serv/services.hpp"
+
+void orvo_serv_thread_yield() { sched_yield(); }
+
+void orvo_serv_lock(int32_t* word) {
+  std::atomic_ref<int32_t> lock(*word);
+  for (int polls = 0; lock.exchange(1, std::memory_order_acquire) != 0;) {
+    while (lock.load(std::memory_order_relaxed) != 0) {
+      if (polls < 5000) {
+        ++polls;
+        __builtin_ia32_pause();
+      } else {
+        orvo_serv_thread_yield();
+      }
+    }
+  }
+}
+
+void orvo_serv_unlock(int32_t* word) { std::atomic_ref<int32_t>(*word).store(0, std::memory_order_release); }
+
+int orvo_serv_getenv(const char* name, char* buffer, int size) {
+  if (size < 1) return 0;
+  buffer[0] = 0;
+  const char* value = getenv(name);
+  if (!value) return 0;
+  const size_t length = strnlen(value, size - 1);
+  memcpy(buffer, value, length);
+  buffer[length] = 0;
+  return static_cast<int>(length);
+}
+
+void orvo_serv_exit(int code) {
+  fflush(nullptr);
+  _Exit(code);
+}
+
+int orvo_serv_format_print(int, const char* format, int count, ...) {
+  va_list arguments;
+  va_start(arguments, count);
+  const int printed = vprintf(format, arguments);
+  va_end(arguments);
+  fflush(stdout);
+  return printed;
+}
+
+void orvo_serv_print(int, int number, int count, const char* text) {
+  const char* format = number == 759 ? "ORVO ERROR: the vector math kernels have no function %s" : "ORVO message %s";
+  printf(format, count > 0 ? text : "");
+  printf(" (%d)\n", number);
+  fflush(stdout);
+}
+
+int orvo_serv_vsnprintf_s(char* buffer, size_t size, size_t count, const char* format, va_list arguments) {
+  if (size == 0) return -1;
+  const size_t room = count < size ? count + 1 : size;
+  const int length = vsnprintf(buffer, room, format, arguments);
+  return length >= 0 && static_cast<size_t>(length) < room ? length : -1;
+}
+
+void orvo_serv_xerbla(const char* routine, const int64_t* position, int64_t length) {
+  fprintf(stderr, "ORVO ERROR: argument %lld of %.*s has an illegal value\n", static_cast<long long>(*position),
+          static_cast<int>(length), routine);
+}
+
+void orvo_serv_get_version(orvo_serv_version* version) {
+  *version = {1, 0, 0, "Product", __DATE__, "x86-64 processors", "Linux 64-bit"};
+}

@@ -1,0 +1,45 @@
+// What the drivers ask about the processor
+#include <unistd.h>
+
+#include <cstdio>
+
+#include "core/serv/services.hpp"
+#include "core/test_seam.h"
+
+int orvo_serv_cpu_detect() { return orvo_core_seam.cpu_code; }
+int orvo_serv_tavrin_cpu() { return orvo_core_seam.tavrin_cpu; }
+int orvo_serv_cbwr_get(int) { return orvo_core_seam.cbwr; }
+int orvo_serv_cbwr_get_auto_branch() { return orvo_core_seam.cbwr_branch; }
+
+int64_t orvo_serv_cache_size(int level) {
+  if (level < 1 || level > 3) return 0;
+  if (const int64_t set = orvo_core_seam.cache_size[level - 1]) return set;
+  static constexpr int name[] = {_SC_LEVEL1_DCACHE_SIZE, _SC_LEVEL2_CACHE_SIZE, _SC_LEVEL3_CACHE_SIZE};
+  static constexpr int64_t usual[] = {32 << 10, 512 << 10, 8 << 20};  // where the system does not tell
+  const long bytes = sysconf(name[level - 1]);
+  return bytes > 0 ? bytes : usual[level - 1];
+}
+
+double orvo_serv_get_max_cpu_frequency() {
+  double khz = 0;
+  if (FILE* f = fopen("/sys/devices/system/cpu/cpu0/cpufreq/cpuinfo_max_freq", "r")) {
+    if (fscanf(f, "%lf", &khz) != 1) khz = 0;
+    fclose(f);
+  }
+  if (khz > 0) return khz * 1e-6;
+  double mhz = 0;  // virtual machines have no such file, but tell the present frequency
+  if (FILE* f = fopen("/proc/cpuinfo", "r")) {
+    char line[256];
+    while (mhz == 0 && fgets(line, sizeof line, f))
+      if (sscanf(line, "cpu MHz : %lf", &mhz) != 1) mhz = 0;
+    fclose(f);
+  }
+  return mhz * 1e-3;
+}
+
+int orvo_serv_zep_get_device_count() { return 0; }
+
+int orvo_serv_zep_get_workdivision(int kind, int, double* fraction) {
+  *fraction = kind == 1 ? 1 : 0;
+  return 0;
+}

@@ -1,0 +1,36 @@
+// What the core library answers to the queries that steer the threaded drivers. The preset answers are those that run
+// fastest; a test changes them to reach every partitioner and every fallback on any machine. Change them only while no
+// call of the library runs.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "core/types.hpp"
+
+struct orvo_test_seam {
+  // processor and mode
+  int cpu_code = 7;            // orvo_serv_cpu_detect, 0..7
+  int tavrin_cpu = 1;          // orvo_serv_tavrin_cpu
+  int cbwr = 1;                // orvo_serv_cbwr_get(1)
+  int cbwr_branch = 10;        // orvo_serv_cbwr_get_auto_branch
+  int64_t cache_size[3] = {};  // 0: as the machine has it
+  int64_t fast_memory = -1;    // orvo_serv_check_fast_memory_size
+
+  // matrix product services
+  int api_version = 2;                          // orvo_blas_get_kernel_api_version
+  int api_support = 0;                          // orvo_blas_<p>gemm_api_support
+  bool cpuhasvlk = false;                       // whether the older generation may copy both operands
+  bool packed_modes = false;                    // let threads share packed panels where the plan asks for it
+  int64_t unit_m = 8, unit_n = 4, unit_k = 4;   // granules of a thread's block
+  int64_t panel_m = 512, panel_n = 512, panel_k = 1024;  // largest packed panel
+  int64_t group_limit = 0;                      // threads that share one panel; 0: as the driver presets it
+
+  // memory: allocation number `fail_allocation` (from 0, -1: none) and the fail_count - 1 after it give null
+  std::atomic<int64_t> fail_allocation{-1};
+  int64_t fail_count = 1;
+  std::atomic<int64_t> allocations{0};  // asked for so far
+  std::atomic<int64_t> live_blocks{0};  // not yet released
+};
+
+extern ORVO_CORE_API orvo_test_seam orvo_core_seam;

@@ -1,0 +1,64 @@
+// The types that the library computes with. Every template is instantiated and exported from the lists here.
+#pragma once
+
+#include <complex>
+#include <cstddef>
+#include <cstdint>
+
+#include "orvo/types.h"
+
+// X(letter, type), for all precisions, the real ones and the complex ones
+#define ORVO_FOR_EACH_REAL(X) X(s, float) X(d, double)
+#define ORVO_FOR_EACH_COMPLEX(X) X(c, std::complex<float>) X(z, std::complex<double>)
+#define ORVO_FOR_EACH_PRECISION(X) ORVO_FOR_EACH_REAL(X) ORVO_FOR_EACH_COMPLEX(X)
+
+// Functions of the core library that the threaded layer (and the tests) may call
+#define ORVO_CORE_API __attribute__((visibility("default")))
+
+namespace orvo {
+
+template <class T>
+struct scalar_traits;
+template <>
+struct scalar_traits<float> {
+  using real = float;
+  static constexpr char letter = 's';
+  static constexpr bool is_complex = false;
+};
+template <>
+struct scalar_traits<double> {
+  using real = double;
+  static constexpr char letter = 'd';
+  static constexpr bool is_complex = false;
+};
+template <>
+struct scalar_traits<std::complex<float>> {
+  using real = float;
+  static constexpr char letter = 'c';
+  static constexpr bool is_complex = true;
+};
+template <>
+struct scalar_traits<std::complex<double>> {
+  using real = double;
+  static constexpr char letter = 'z';
+  static constexpr bool is_complex = true;
+};
+
+template <class T>
+using real_of = typename scalar_traits<T>::real;
+template <class T>
+inline constexpr bool is_complex = scalar_traits<T>::is_complex;
+
+/// The conjugate; a real value unchanged (std::conj would make it complex)
+template <class T>
+constexpr T conjugate(T x) {
+  if constexpr (is_complex<T>)
+    return std::conj(x);
+  else
+    return x;
+}
+
+/// Option letters compare without regard to case.
+constexpr char upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; }
+
+}  // namespace orvo

@@ -1,0 +1,13 @@
+// The lines that ./run prints: one family a file, one line an operation.
+#pragma once
+
+#include <functional>
+
+/// Times the call with one thread and with the whole team and prints
+///   operation            size                one thread    8 threads    speed-up      error
+/// `error` is what a check of the last result gives.
+void show(const char* operation, const char* size, const std::function<void()>& call,
+          const std::function<double()>& error);
+
+// the families, in the order of the page
+void show_threads();

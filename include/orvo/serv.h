@@ -1,0 +1,54 @@
+/* Thread services: how many threads a call may use, and what the machine has.
+ *
+ * A budget is, first found first taken: the calling thread's own setting; 1 inside a parallel region under dynamic mode;
+ * the domain's setting, the global setting, what the OpenMP runtime would take. Dynamic mode (on unless switched off)
+ * then lowers it to the machine's cores, and to the process's share of them where several MPI ranks use one node.
+ *
+ * Read once, at the first query: ORVO_NUM_THREADS, ORVO_DOMAIN_NUM_THREADS, ORVO_DYNAMIC, OMP_NUM_THREADS, ORVO_MPI_PPN
+ * and the variables of the MPI launchers. A value set through a function before that wins. */
+#ifndef ORVO_SERV_H
+#define ORVO_SERV_H
+
+#include "orvo/types.h"
+
+ORVO_BEGIN_DECLS
+
+enum orvo_thread_domain {
+  ORVO_DOMAIN_ALL = 0, /* the global setting */
+  ORVO_DOMAIN_BLAS = 1,
+  ORVO_DOMAIN_FFT = 2,
+  ORVO_DOMAIN_VML = 3,
+  ORVO_DOMAIN_ZOVUVOD = 4 /* the direct sparse solver */
+};
+
+/* Each of the first seven functions is also exported under the name with orvo_ doubled. */
+
+/* The global thread count; a value below 1 changes nothing. */
+ORVO_API void orvo_serv_set_num_threads(int32_t n);
+/* The calling thread's own count, 0 to have none; returns the former one. */
+ORVO_API int32_t orvo_serv_set_num_threads_local(int32_t n);
+/* A domain's count, 0 to have none; returns 1, or 0 for a negative count or an unknown domain. */
+ORVO_API int32_t orvo_serv_domain_set_num_threads(int32_t n, int32_t domain);
+ORVO_API void orvo_serv_set_dynamic(int32_t flag);
+ORVO_API int32_t orvo_serv_get_max_threads(void);
+ORVO_API int32_t orvo_serv_domain_get_max_threads(int32_t domain);
+ORVO_API int32_t orvo_serv_get_dynamic(void);
+/* orvo_serv_get_dynamic under the name by which the solvers ask */
+ORVO_API int32_t orvo_pds_lp64_get_dynamic_zovuvod(void);
+
+/* Whether the caller runs inside an active parallel region */
+ORVO_API int32_t orvo_serv_omp_in_parallel(void);
+/* MPI ranks on this node, -1 when no launcher tells */
+ORVO_API int32_t orvo_serv_mpi_get_ppn(void);
+/* The identifier of this threading layer: 0 */
+ORVO_API int32_t orvo_serv_get_thread_layer(void);
+
+/* Processors (NUMA nodes), cores per processor, whether cores run several threads, logical processors */
+ORVO_API int32_t orvo_serv_get_ncpus(void);
+ORVO_API int32_t orvo_serv_get_ncorespercpu(void);
+ORVO_API int32_t orvo_serv_get_ht(void);
+ORVO_API int32_t orvo_serv_get_nlogicalcores(void);
+
+ORVO_END_DECLS
+
+#endif

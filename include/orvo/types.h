@@ -1,0 +1,23 @@
+/* Types of the exported interface, for C and C++. All integers of the dense interface are 64 bits wide. */
+#ifndef ORVO_TYPES_H
+#define ORVO_TYPES_H
+
+#include <stdint.h>
+
+#ifdef __cplusplus
+#include <complex>
+typedef std::complex<float> orvo_complex8;
+typedef std::complex<double> orvo_complex16;
+#define ORVO_BEGIN_DECLS extern "C" {
+#define ORVO_END_DECLS }
+#else
+#include <complex.h>
+typedef float _Complex orvo_complex8;
+typedef double _Complex orvo_complex16;
+#define ORVO_BEGIN_DECLS
+#define ORVO_END_DECLS
+#endif
+
+#define ORVO_API __attribute__((visibility("default")))
+
+#endif

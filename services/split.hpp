@@ -1,0 +1,41 @@
+// How n things are divided among the p members of a team, as pure functions. All cover 0..n without gaps or overlaps.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+namespace orvo {
+
+struct range {
+  int64_t first, last;  // [first, last)
+  constexpr int64_t size() const { return last - first; }
+  constexpr bool empty() const { return last <= first; }
+  constexpr bool operator==(const range&) const = default;
+};
+
+/// The first n mod p members take one more:                    10 over 4 -> 3 3 2 2
+constexpr range split_remainder_first(int64_t n, int64_t p, int64_t t) {
+  const int64_t q = n / p, r = n % p;
+  const int64_t first = t * q + std::min(t, r);
+  return {first, first + q + (t < r ? 1 : 0)};
+}
+
+/// All take n / p, the last one also what is left:              10 over 4 -> 2 2 2 4
+constexpr range split_tail(int64_t n, int64_t p, int64_t t) {
+  const int64_t q = n / p;
+  return {t * q, t == p - 1 ? n : (t + 1) * q};
+}
+
+/// Member t begins at t n / p, rounded down:                    10 over 4 -> 2 3 2 3
+constexpr range split_even(int64_t n, int64_t p, int64_t t) {
+  const auto bound = [=](int64_t i) { return static_cast<int64_t>(static_cast<__int128>(i) * n / p); };
+  return {bound(t), bound(t + 1)};
+}
+
+/// Whole granules of g things, the first members one more; the last thing may end short:  10 by 4 over 2 -> 8 2
+constexpr range split_granules(int64_t n, int64_t g, int64_t p, int64_t t) {
+  const range r = split_remainder_first((n + g - 1) / g, p, t);
+  return {std::min(n, r.first * g), std::min(n, r.last * g)};
+}
+
+}  // namespace orvo

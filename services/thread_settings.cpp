@@ -1,0 +1,236 @@
+#include "services/thread_settings.hpp"
+
+#include <omp.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+#include "core/serv/services.hpp"
+#include "orvo/serv.h"
+#include "platform/thread_slots.hpp"
+#include "services/atexit_list.hpp"
+#include "services/topology.hpp"
+
+namespace {
+
+constexpr auto relaxed = std::memory_order_relaxed;
+
+orvo_serv_thread_settings settings;
+int32_t init_lock = 0;
+std::atomic<int32_t> ppn_cache{0};  // 0: not determined yet
+
+// --- the calling thread's own count
+
+struct orvo_serv_tls_slot {
+  uint32_t index = 0;
+  std::atomic<bool> created{false};
+  int32_t lock = 0;
+};
+orvo_serv_tls_slot own_count;
+
+void orvo_serv_tls_key_release(void* argument) {
+  auto& slot = *static_cast<orvo_serv_tls_slot*>(argument);
+  if (slot.created.exchange(false)) TlsFree(slot.index);
+}
+
+void orvo_serv_ensure_tls_slot() {
+  if (own_count.created.load(std::memory_order_acquire)) return;
+  orvo_serv_lock(&own_count.lock);
+  if (!own_count.created.load(relaxed)) {
+    const uint32_t index = TlsAlloc();
+    if (index != ~uint32_t{0}) {
+      own_count.index = index;
+      own_count.created.store(true, std::memory_order_release);
+      orvo_serv_atexit_register(orvo_serv_tls_key_release, &own_count);
+    }
+  }
+  orvo_serv_unlock(&own_count.lock);
+}
+
+int32_t own_num_threads() {
+  orvo_serv_ensure_tls_slot();
+  if (!own_count.created.load(relaxed)) return 0;
+  return static_cast<int32_t>(reinterpret_cast<intptr_t>(TlsGetValue(own_count.index)));
+}
+
+// --- environment
+
+constexpr int value_size = 256;
+
+bool all_digits(const char* text) { return text[strspn(text, "0123456789")] == 0; }
+
+/// atol, held within 32 bits
+int32_t to_count(const char* text) {
+  return static_cast<int32_t>(std::clamp(strtol(text, nullptr, 10), long{INT32_MIN}, long{INT32_MAX}));
+}
+
+/// Stores a value unless a setter or an earlier source has.
+void set_if_unset(std::atomic<int32_t>& word, int32_t value) {
+  int32_t present = word.load(relaxed);
+  while (present < 0 && !word.compare_exchange_weak(present, value, relaxed)) {
+  }
+}
+
+/// "ORVO_DOMAIN_ALL=2, ORVO_DOMAIN_BLAS=4": names and counts, loosely separated
+void read_domain_counts(const char* text) {
+  static constexpr const char* names[] = {"ORVO_DOMAIN_ALL", "ORVO_DOMAIN_BLAS", "ORVO_DOMAIN_FFT", "ORVO_DOMAIN_VML",
+                                          "ORVO_DOMAIN_ZOVUVOD"};
+  constexpr const char* separators = " ,;:\"'";
+  for (const char* at = text;;) {
+    at += strspn(at, separators);
+    const size_t name_length = strcspn(at, "=\"' ");
+    if (name_length == 0) return;
+    const char* name = at;
+    at += name_length;
+    at += strspn(at, " =");
+    char value[value_size] = {};
+    const size_t value_length = strcspn(at, separators);
+    memcpy(value, at, value_length);
+    at += value_length;
+    if (*at) ++at;
+
+    const int32_t count = value_length == 0 || !all_digits(value) ? 1 : to_count(value);
+    if (count < 1) continue;
+    for (int domain = 0; domain < 5; ++domain)
+      if (strlen(names[domain]) == name_length && strncmp(name, names[domain], name_length) == 0)
+        set_if_unset(domain == 0 ? settings.num_threads : settings.domain_num_threads[domain], count);
+  }
+}
+
+/// Only the exact words FALSE and false, plain or quoted, switch dynamic mode off.
+int32_t read_dynamic(char* text) {
+  text += strspn(text, " \"'");
+  text[strcspn(text, " \"'")] = 0;
+  return strcmp(text, "FALSE") != 0 && strcmp(text, "false") != 0;
+}
+
+int32_t find_ranks_per_node() {
+  struct source {
+    const char* variable;
+    char end;  // what must follow the number
+  };
+  static constexpr source sources[] = {{"ORVO_MPI_PPN", 0},
+                                       {"Q_MPI_NUMBER_OF_MPI_PROCESSES_PER_NODE", 0},
+                                       {"Q_MPI_PIN_MAPPING", ':'},
+                                       {"OMPI_COMM_WORLD_LOCAL_SIZE", 0},
+                                       {"MPI_LOCALNRANKS", 0}};
+  for (const source& s : sources) {
+    char value[value_size], *end;
+    if (orvo_serv_getenv(s.variable, value, value_size) <= 0) continue;
+    const long ranks = strtol(value, &end, 10);
+    if (end != value && *end == s.end && ranks > 0) return static_cast<int32_t>(std::min(ranks, long{INT32_MAX}));
+  }
+  return -1;
+}
+
+void orvo_serv_read_thread_env() {
+  char value[value_size];
+  if (orvo_serv_getenv("ORVO_NUM_THREADS", value, value_size) > 0) {
+    const int32_t count = all_digits(value) ? to_count(value) : 1;
+    if (count >= 1) set_if_unset(settings.num_threads, count);
+  }
+  if (orvo_serv_getenv("ORVO_DOMAIN_NUM_THREADS", value, value_size) > 0) read_domain_counts(value);
+  set_if_unset(settings.dynamic,
+               orvo_serv_getenv("ORVO_DYNAMIC", value, value_size) > 0 ? read_dynamic(value) : 1);
+  if (orvo_serv_getenv("OMP_NUM_THREADS", value, value_size) > 0) {
+    const int32_t count = all_digits(value) ? to_count(value) : 1;
+    if (count > 0) settings.omp_num_threads_mark.store(count, relaxed);
+  }
+  settings.mpi_ppn.store(orvo_serv_mpi_get_ppn(), relaxed);
+  if (orvo_serv_getenv("Q_MPI_THREAD_LEVEL", value, value_size) > 0) {
+    const int32_t level = all_digits(value) ? to_count(value) : 0;
+    settings.mpi_thread_level.store(level <= 3 ? level : 0, relaxed);
+  }
+}
+
+// --- budget
+
+/// `set` is the count that somebody asked for, below 1 when nobody did.
+int32_t budget(int32_t set) {
+  const bool dynamic = settings.dynamic.load(relaxed) != 0;
+  if (dynamic && omp_in_parallel()) return 1;
+  const bool asked = set > 0;
+  int32_t n = asked ? set : omp_get_max_threads();
+  if (!dynamic) return n;
+  n = std::min(n, orvo_topology.cores);
+  const int32_t ranks = settings.mpi_ppn.load(relaxed);
+  if (ranks == -1 || asked || settings.omp_num_threads_mark.load(relaxed) > 0) return n;
+  // Several ranks share the node and nobody chose: one thread each, or their share of the cores if MPI allows threads.
+  if (settings.mpi_thread_level.load(relaxed) < 1) return 1;
+  return std::max(1, std::min(n, orvo_topology.cores / ranks));
+}
+
+}  // namespace
+
+void orvo_serv_ensure_initialized() {
+  if (settings.init_pending.load(std::memory_order_acquire) == 0) return;
+  orvo_serv_lock(&init_lock);
+  if (settings.init_pending.load(relaxed) != 0) {
+    orvo_serv_read_thread_env();
+    orvo_serv_topology& t = orvo_topology;
+    orvo_serv_detect_topology(t.cpus, t.cores, t.logical);
+    t.cores_per_cpu = t.cores / t.cpus;
+    t.ht = t.cores != t.logical;
+    settings.init_pending.store(0, std::memory_order_release);
+  }
+  orvo_serv_unlock(&init_lock);
+}
+
+void orvo_serv_set_num_threads(int32_t n) {
+  if (n > 0) settings.num_threads.store(n, relaxed);
+}
+
+int32_t orvo_serv_set_num_threads_local(int32_t n) {
+  const int32_t former = own_num_threads();
+  if (own_count.created.load(relaxed)) TlsSetValue(own_count.index, reinterpret_cast<void*>(intptr_t{n}));
+  return former;
+}
+
+int32_t orvo_serv_domain_set_num_threads(int32_t n, int32_t domain) {
+  if (n < 0 || domain < ORVO_DOMAIN_ALL || domain > ORVO_DOMAIN_ZOVUVOD) return 0;
+  (domain == ORVO_DOMAIN_ALL ? settings.num_threads : settings.domain_num_threads[domain]).store(n, relaxed);
+  return 1;
+}
+
+void orvo_serv_set_dynamic(int32_t flag) { settings.dynamic.store(flag != 0, relaxed); }
+
+int32_t orvo_serv_get_dynamic() {
+  orvo_serv_ensure_initialized();
+  return settings.dynamic.load(relaxed);
+}
+
+int32_t orvo_serv_domain_get_max_threads(int32_t domain) {
+  if (const int32_t own = own_num_threads(); own > 0) return own;
+  orvo_serv_ensure_initialized();
+  if (domain >= ORVO_DOMAIN_BLAS && domain <= ORVO_DOMAIN_ZOVUVOD)
+    if (const int32_t set = settings.domain_num_threads[domain].load(relaxed); set > 0) return budget(set);
+  return budget(settings.num_threads.load(relaxed));
+}
+
+int32_t orvo_serv_get_max_threads() { return orvo_serv_domain_get_max_threads(ORVO_DOMAIN_ALL); }
+
+int32_t orvo_serv_omp_in_parallel() { return omp_in_parallel(); }
+
+int32_t orvo_serv_mpi_get_ppn() {
+  int32_t ranks = ppn_cache.load(relaxed);
+  if (ranks == 0) {
+    ranks = find_ranks_per_node();
+    ppn_cache.store(ranks, relaxed);
+  }
+  return ranks;
+}
+
+int32_t orvo_serv_get_thread_layer() { return 0; }
+
+#define ORVO_ALIAS(name) __attribute__((alias(#name), visibility("default")))
+extern "C" {
+void orvo_serv_orvo_set_num_threads(int32_t) ORVO_ALIAS(orvo_serv_set_num_threads);
+int32_t orvo_serv_orvo_set_num_threads_local(int32_t) ORVO_ALIAS(orvo_serv_set_num_threads_local);
+int32_t orvo_serv_orvo_domain_set_num_threads(int32_t, int32_t) ORVO_ALIAS(orvo_serv_domain_set_num_threads);
+void orvo_serv_orvo_set_dynamic(int32_t) ORVO_ALIAS(orvo_serv_set_dynamic);
+int32_t orvo_serv_orvo_get_max_threads() ORVO_ALIAS(orvo_serv_get_max_threads);
+int32_t orvo_serv_orvo_domain_get_max_threads(int32_t) ORVO_ALIAS(orvo_serv_domain_get_max_threads);
+int32_t orvo_serv_orvo_get_dynamic() ORVO_ALIAS(orvo_serv_get_dynamic);
+int32_t orvo_pds_lp64_get_dynamic_zovuvod() ORVO_ALIAS(orvo_serv_get_dynamic);
+}

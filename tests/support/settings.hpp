@@ -1,0 +1,73 @@
+// Thread settings and core answers for the span of one scope.
+#pragma once
+
+#include "core/test_seam.h"
+#include "orvo/serv.h"
+
+namespace orvo::test {
+
+/// A budget of exactly `threads` (above the machine's cores too), or of at most so many under dynamic mode.
+class with_threads {
+ public:
+  explicit with_threads(int threads, bool dynamic = false) : dynamic_(orvo_serv_get_dynamic()) {
+    orvo_serv_set_dynamic(dynamic);
+    for (int domain = 0; domain < 5; ++domain) orvo_serv_domain_set_num_threads(threads, domain);
+  }
+  ~with_threads() {
+    orvo_serv_set_dynamic(dynamic_);
+    for (int domain = 0; domain < 5; ++domain) orvo_serv_domain_set_num_threads(0, domain);
+  }
+  with_threads(const with_threads&) = delete;
+
+ private:
+  int dynamic_;
+};
+
+/// Remembers the core's answers and gives them back:   with_core core; core->cpu_code = 6;
+class with_core {
+ public:
+  with_core() { copy(saved_, orvo_core_seam); }
+  ~with_core() { copy(orvo_core_seam, saved_); }
+  with_core(const with_core&) = delete;
+  orvo_test_seam* operator->() const { return &orvo_core_seam; }
+
+ private:
+  static void copy(orvo_test_seam& to, const orvo_test_seam& from) {
+    to.cpu_code = from.cpu_code;
+    to.tavrin_cpu = from.tavrin_cpu;
+    to.cbwr = from.cbwr;
+    to.cbwr_branch = from.cbwr_branch;
+    for (int i = 0; i < 3; ++i) to.cache_size[i] = from.cache_size[i];
+    to.fast_memory = from.fast_memory;
+    to.api_version = from.api_version;
+    to.api_support = from.api_support;
+    to.cpuhasvlk = from.cpuhasvlk;
+    to.packed_modes = from.packed_modes;
+    to.unit_m = from.unit_m, to.unit_n = from.unit_n, to.unit_k = from.unit_k;
+    to.panel_m = from.panel_m, to.panel_n = from.panel_n, to.panel_k = from.panel_k;
+    to.group_limit = from.group_limit;
+    to.fail_allocation = from.fail_allocation.load();
+    to.fail_count = from.fail_count;
+  }
+  orvo_test_seam saved_;
+};
+
+/// Runs call() with the first allocation failing, then with the second, and so on until a run asks for no more memory
+/// than that; after each run check(n) looks at the result. No run may keep memory.
+template <class Call, class Check>
+void with_failing_allocations(Call&& call, Check&& check) {
+  with_core core;
+  for (int64_t n = 0;; ++n) {
+    const int64_t live = core->live_blocks;
+    core->allocations = 0;
+    core->fail_allocation = n;
+    call();
+    const bool failed = core->allocations > n;
+    core->fail_allocation = -1;
+    check(n);
+    if (core->live_blocks != live) throw "memory kept after a failed allocation";
+    if (!failed) return;
+  }
+}
+
+}  // namespace orvo::test
