@@ -18,13 +18,13 @@ struct orvo_test_seam {
   int64_t fast_memory = -1;    // orvo_serv_check_fast_memory_size
 
   // matrix product services
-  int api_version = 2;                          // orvo_blas_get_kernel_api_version
-  int api_support = 0;                          // orvo_blas_<p>gemm_api_support
-  bool cpuhasvlk = false;                       // whether the older generation may copy both operands
-  bool packed_modes = false;                    // let threads share packed panels where the plan asks for it
-  int64_t unit_m = 8, unit_n = 4, unit_k = 4;   // granules of a thread's block
+  int api_version = 2;                                   // orvo_blas_get_kernel_api_version
+  int api_support = 0;                                   // orvo_blas_<p>gemm_api_support
+  bool cpuhasvlk = false;                                // whether the older generation may copy both operands
+  bool packed_modes = false;                             // let threads share packed panels where the plan asks for it
+  int64_t unit_m = 8, unit_n = 4, unit_k = 4;            // granules of a thread's block
   int64_t panel_m = 512, panel_n = 512, panel_k = 1024;  // largest packed panel
-  int64_t group_limit = 0;                      // threads that share one panel; 0: as the driver presets it
+  int64_t group_limit = 0;                               // threads that share one panel; 0: as the driver presets it
 
   // memory: allocation number `fail_allocation` (from 0, -1: none) and the fail_count - 1 after it give null
   std::atomic<int64_t> fail_allocation{-1};

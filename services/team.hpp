@@ -15,7 +15,7 @@ namespace orvo {
 template <class Body>
 void run_team(int64_t threads, Body&& body) {
   if (threads <= 1) return body(int64_t{0}, int64_t{1});
-#pragma omp parallel num_threads(static_cast<int>(threads))
+#pragma omp parallel num_threads(static_cast <int>(threads))
   body(int64_t{omp_get_thread_num()}, int64_t{omp_get_num_threads()});
 }
 

@@ -131,8 +131,7 @@ void orvo_serv_read_thread_env() {
     if (count >= 1) set_if_unset(settings.num_threads, count);
   }
   if (orvo_serv_getenv("ORVO_DOMAIN_NUM_THREADS", value, value_size) > 0) read_domain_counts(value);
-  set_if_unset(settings.dynamic,
-               orvo_serv_getenv("ORVO_DYNAMIC", value, value_size) > 0 ? read_dynamic(value) : 1);
+  set_if_unset(settings.dynamic, orvo_serv_getenv("ORVO_DYNAMIC", value, value_size) > 0 ? read_dynamic(value) : 1);
   if (orvo_serv_getenv("OMP_NUM_THREADS", value, value_size) > 0) {
     const int32_t count = all_digits(value) ? to_count(value) : 1;
     if (count > 0) settings.omp_num_threads_mark.store(count, relaxed);

@@ -5,11 +5,11 @@
 #include <cstdint>
 
 struct orvo_serv_thread_settings {
-  std::atomic<int32_t> num_threads{-1};                                // below 1: none
-  std::atomic<int32_t> domain_num_threads[5] = {-1, -1, -1, -1, -1};   // [0] is not used
-  std::atomic<int32_t> dynamic{-1};                                    // -1: not decided yet
-  std::atomic<int32_t> omp_num_threads_mark{-1};                       // positive: OMP_NUM_THREADS asks for a count
-  std::atomic<int32_t> mpi_ppn{-1};                                    // ranks on this node, -1: not known
+  std::atomic<int32_t> num_threads{-1};                               // below 1: none
+  std::atomic<int32_t> domain_num_threads[5] = {-1, -1, -1, -1, -1};  // [0] is not used
+  std::atomic<int32_t> dynamic{-1};                                   // -1: not decided yet
+  std::atomic<int32_t> omp_num_threads_mark{-1};                      // positive: OMP_NUM_THREADS asks for a count
+  std::atomic<int32_t> mpi_ppn{-1};                                   // ranks on this node, -1: not known
   std::atomic<int32_t> mpi_thread_level{-1};
   std::atomic<int32_t> init_pending{1};
 };

@@ -27,7 +27,10 @@ comparison compare(Ours&& ours, Theirs&& theirs, double budget = 0.5) {
   const double once = std::max(std::min(seconds(ours), seconds(theirs)), 1e-9);
   const int repeat = std::max(1, static_cast<int>(200e-6 / once));
   const auto time = [&](auto&& call) {
-    return seconds([&] { for (int i = 0; i < repeat; ++i) call(); }) / repeat;
+    return seconds([&] {
+             for (int i = 0; i < repeat; ++i) call();
+           }) /
+           repeat;
   };
   std::vector<double> a, b, r;
   for (double spent = 0; spent < budget || r.size() < 5;) {

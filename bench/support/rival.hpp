@@ -13,8 +13,8 @@ template <class Function>
 Function* rival(const char* name) {
   static void* library = [] {
     // its own symbols first: the process may hold another BLAS
-    void* handle = dlopen("/usr/lib/x86_64-linux-gnu/openblas64-openmp/libopenblas64.so.0",
-                          RTLD_NOW | RTLD_LOCAL | RTLD_DEEPBIND);
+    void* handle =
+        dlopen("/usr/lib/x86_64-linux-gnu/openblas64-openmp/libopenblas64.so.0", RTLD_NOW | RTLD_LOCAL | RTLD_DEEPBIND);
     if (!handle) {
       fprintf(stderr, "%s\n", dlerror());
       exit(1);

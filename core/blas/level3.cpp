@@ -92,7 +92,7 @@ void orvo_blas_xtrsm(char side, char uplo, char transa, char diag, int64_t m, in
   template void orvo_blas_xtrsm(char, char, char, char, int64_t, int64_t, T, const T*, int64_t, T*, int64_t);
 ORVO_FOR_EACH_PRECISION(INSTANTIATE)
 
-#define INSTANTIATE_COMPLEX(p, T)                                                                                \
-  template void orvo_blas_xgemm3m(char, char, int64_t, int64_t, int64_t, T, const T*, int64_t, const T*, int64_t, \
-                                  T, T*, int64_t);
+#define INSTANTIATE_COMPLEX(p, T)                                                                                    \
+  template void orvo_blas_xgemm3m(char, char, int64_t, int64_t, int64_t, T, const T*, int64_t, const T*, int64_t, T, \
+                                  T*, int64_t);
 ORVO_FOR_EACH_COMPLEX(INSTANTIATE_COMPLEX)

@@ -1,5 +1,5 @@
-// Sequential matrix-matrix kernels with the arguments of the published routines, scalars by value. Each computes exactly
-// the part that it is handed, touches nothing else and may run on several threads at once on disjoint parts.
+// Sequential matrix-matrix kernels with the arguments of the published routines, scalars by value. Each computes
+// exactly the part that it is handed, touches nothing else and may run on several threads at once on disjoint parts.
 // Letters may be in either case; with alpha 0 the operands are not read, with beta 0 the result is not.
 #pragma once
 

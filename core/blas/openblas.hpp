@@ -34,43 +34,43 @@ using triangular_routine = void(const char* side, const char* uplo, const char* 
 
 }  // namespace orvo
 
-#define DECLARE(p, T)                        \
-  extern "C" {                               \
-  orvo::gemm_routine<T> p##gemm_;            \
-  orvo::symm_routine<T> p##symm_;            \
-  orvo::rank_k_routine<T> p##syrk_;          \
-  orvo::rank_2k_routine<T> p##syr2k_;        \
-  orvo::triangular_routine<T> p##trmm_;      \
-  orvo::triangular_routine<T> p##trsm_;      \
+#define DECLARE(p, T)                   \
+  extern "C" {                          \
+  orvo::gemm_routine<T> p##gemm_;       \
+  orvo::symm_routine<T> p##symm_;       \
+  orvo::rank_k_routine<T> p##syrk_;     \
+  orvo::rank_2k_routine<T> p##syr2k_;   \
+  orvo::triangular_routine<T> p##trmm_; \
+  orvo::triangular_routine<T> p##trsm_; \
   }
-#define DECLARE_COMPLEX(p, T)                         \
-  extern "C" {                                        \
-  orvo::gemm_routine<T> p##gemm3m_;                   \
-  orvo::symm_routine<T> p##hemm_;                     \
-  orvo::rank_k_routine<T, T::value_type> p##herk_;    \
-  orvo::rank_2k_routine<T, T::value_type> p##her2k_;  \
+#define DECLARE_COMPLEX(p, T)                        \
+  extern "C" {                                       \
+  orvo::gemm_routine<T> p##gemm3m_;                  \
+  orvo::symm_routine<T> p##hemm_;                    \
+  orvo::rank_k_routine<T, T::value_type> p##herk_;   \
+  orvo::rank_2k_routine<T, T::value_type> p##her2k_; \
   }
 ORVO_FOR_EACH_PRECISION(DECLARE)
 ORVO_FOR_EACH_COMPLEX(DECLARE_COMPLEX)
 #undef DECLARE
 #undef DECLARE_COMPLEX
 
-#define NAME_COMMON(p)                   \
-  static constexpr auto gemm = p##gemm_; \
-  static constexpr auto symm = p##symm_; \
-  static constexpr auto syrk = p##syrk_; \
+#define NAME_COMMON(p)                     \
+  static constexpr auto gemm = p##gemm_;   \
+  static constexpr auto symm = p##symm_;   \
+  static constexpr auto syrk = p##syrk_;   \
   static constexpr auto syr2k = p##syr2k_; \
-  static constexpr auto trmm = p##trmm_; \
+  static constexpr auto trmm = p##trmm_;   \
   static constexpr auto trsm = p##trsm_;
-#define NAME_REAL(p, T)              \
-  template <>                        \
-  struct orvo::blas_routines<T> {    \
-    NAME_COMMON(p)                   \
+#define NAME_REAL(p, T)           \
+  template <>                     \
+  struct orvo::blas_routines<T> { \
+    NAME_COMMON(p)                \
   };
-#define NAME_COMPLEX(p, T)                   \
-  template <>                                \
-  struct orvo::blas_routines<T> {            \
-    NAME_COMMON(p)                           \
+#define NAME_COMPLEX(p, T)                     \
+  template <>                                  \
+  struct orvo::blas_routines<T> {              \
+    NAME_COMMON(p)                             \
     static constexpr auto gemm3m = p##gemm3m_; \
     static constexpr auto hemm = p##hemm_;     \
     static constexpr auto herk = p##herk_;     \

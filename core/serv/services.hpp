@@ -9,7 +9,8 @@
 
 extern "C" {
 
-// --- memory: a block aligned to `alignment` bytes (0: the machine's default), or null. The two pairs are one allocator.
+// --- memory: a block aligned to `alignment` bytes (0: the machine's default), or null. The two pairs are one
+// allocator.
 ORVO_CORE_API void* orvo_serv_allocate(size_t bytes, size_t alignment);
 ORVO_CORE_API void orvo_serv_deallocate(void* block);
 ORVO_CORE_API void* orvo_serv_malloc(size_t bytes, size_t alignment);

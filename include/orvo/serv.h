@@ -1,8 +1,8 @@
 /* Thread services: how many threads a call may use, and what the machine has.
  *
- * A budget is, first found first taken: the calling thread's own setting; 1 inside a parallel region under dynamic mode;
- * the domain's setting, the global setting, what the OpenMP runtime would take. Dynamic mode (on unless switched off)
- * then lowers it to the machine's cores, and to the process's share of them where several MPI ranks use one node.
+ * A budget is, first found first taken: the calling thread's own setting; 1 inside a parallel region under dynamic
+ * mode; the domain's setting, the global setting, what the OpenMP runtime would take. Dynamic mode (on unless switched
+ * off) then lowers it to the machine's cores, and to the process's share of them where several MPI ranks use one node.
  *
  * Read once, at the first query: ORVO_NUM_THREADS, ORVO_DOMAIN_NUM_THREADS, ORVO_DYNAMIC, OMP_NUM_THREADS, ORVO_MPI_PPN
  * and the variables of the MPI launchers. A value set through a function before that wins. */

@@ -87,8 +87,8 @@ template <class T>
   for (int64_t j = 0; j < x.cols; ++j)
     for (int64_t i = 0; i < x.rows; ++i)
       if (!(std::abs(x(i, j) - y(i, j)) <= bound))
-        return ::testing::AssertionFailure() << "(" << i << ", " << j << "): " << x(i, j) << " is not " << y(i, j)
-                                             << " within " << bound;
+        return ::testing::AssertionFailure()
+               << "(" << i << ", " << j << "): " << x(i, j) << " is not " << y(i, j) << " within " << bound;
   return ::testing::AssertionSuccess();
 }
 

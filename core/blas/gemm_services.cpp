@@ -1,0 +1,166 @@
+#include "core/blas/gemm_services.hpp"
+
+#include <algorithm>
+#include <cstring>
+
+#include "core/blas/level3.hpp"
+#include "core/serv/services.hpp"
+#include "core/test_seam.h"
+
+int32_t orvo_blas_get_kernel_api_version() { return orvo_core_seam.api_version; }
+
+void orvo_blas_gemm_map_thread_to_kernel(orvo_blas_thread_info& info, orvo_blas_kernel_map& map) {
+  const orvo_test_seam& seam = orvo_core_seam;
+  // The sequential product packs its operands again whatever it is given, so shared panels only add copies and waits.
+  if (!seam.packed_modes && (info.compute_mode == mode_shared_a || info.compute_mode == mode_shared_ab))
+    info.compute_mode = mode_direct;
+  map.unit_m = seam.unit_m;
+  map.unit_n = seam.unit_n;
+  map.unit_k = seam.unit_k;
+  map.round_m = 8;
+  map.round_n = 4;
+  if (seam.group_limit > 0) map.group_limit = seam.group_limit;
+}
+
+namespace {
+
+template <class T>
+char letter_of(const orvo_blas_matrix_desc<T>& x) {
+  return x.kind & kind_n ? 'N' : x.kind & kind_c ? 'C' : 'T';
+}
+
+template <class T>
+void scale(const orvo_blas_matrix_desc<T>& x, const T& factor) {
+  for (int64_t j = 0; j < x.cols; ++j) {
+    T* column = x.base + j * x.ld;
+    if (factor == T(0))
+      std::fill_n(column, x.rows, T(0));
+    else
+      for (int64_t i = 0; i < x.rows; ++i) column[i] *= factor;
+  }
+}
+
+/// packed(l, e) = scale X(l, e), where X is stored with its depth l along columns (contiguous) or along rows
+template <class T, bool conj>
+void copy_panel(const T* x, int64_t ld, bool contiguous, int64_t depth, int64_t extent, T scale, T* packed,
+                int64_t packed_ld) {
+  const auto value = [scale](T v) { return scale * (conj ? orvo::conjugate(v) : v); };
+  if (contiguous) {
+    for (int64_t e = 0; e < extent; ++e)
+      for (int64_t l = 0; l < depth; ++l) packed[l + e * packed_ld] = value(x[l + e * ld]);
+    return;
+  }
+  constexpr int64_t tile = 16;  // so that both sides stay within a few cache lines
+  for (int64_t e0 = 0; e0 < extent; e0 += tile)
+    for (int64_t l0 = 0; l0 < depth; l0 += tile)
+      for (int64_t e = e0; e < std::min(e0 + tile, extent); ++e)
+        for (int64_t l = l0; l < std::min(l0 + tile, depth); ++l) packed[l + e * packed_ld] = value(x[e + l * ld]);
+}
+
+template <class T>
+void copy_panel(const orvo_blas_matrix_desc<T>& x, bool contiguous, int64_t depth, int64_t extent, const T& scale,
+                const orvo_blas_matrix_desc<T>& packed) {
+  const auto copy = x.kind & kind_c ? copy_panel<T, true> : copy_panel<T, false>;
+  copy(x.base, x.ld, contiguous, depth, extent, scale, packed.base, packed.rows);
+}
+
+template <class T>
+void copy_a(const orvo_blas_matrix_desc<T>& a, const orvo_blas_matrix_desc<T>& packed, const T& alpha, const int64_t&) {
+  copy_panel(a, a.transposed(), a.cols, a.rows, alpha, packed);
+}
+
+template <class T>
+void copy_b(const orvo_blas_matrix_desc<T>& b, const orvo_blas_matrix_desc<T>& packed, const T& scale, const int64_t&) {
+  copy_panel(b, !b.transposed(), b.rows, b.cols, scale, packed);
+}
+
+template <class T>
+void packed_product(const T& one, const orvo_blas_matrix_desc<T>& a, const orvo_blas_matrix_desc<T>& b, const T& beta,
+                    const orvo_blas_matrix_desc<T>& c, const int64_t*) {
+  if (c.rows > 0 && c.cols > 0)
+    orvo_blas_xgemm('T', 'N', c.rows, c.cols, a.rows, one, a.base, std::max<int64_t>(a.rows, 1), b.base,
+                    std::max<int64_t>(b.rows, 1), beta, c.base, c.ld);
+}
+
+template <class T>
+void product(const orvo_blas_call_params<T>& p, const orvo_blas_matrix_desc<T>& a, const orvo_blas_matrix_desc<T>& b,
+             const orvo_blas_matrix_desc<T>* c, const orvo_blas_gemm_buffers<T>* packed,
+             const orvo_blas_kernel_info<T>*) {
+  if (c->rows <= 0 || c->cols <= 0) return;
+  if (packed) {
+    const orvo_blas_matrix_desc<T>& panel = packed->a_panel;
+    orvo_blas_xgemm('T', letter_of(b), c->rows, c->cols, panel.rows, T(1), panel.base, std::max<int64_t>(panel.rows, 1),
+                    b.base, b.ld, p.beta, c->base, c->ld);
+  } else {
+    orvo_blas_xgemm(letter_of(a), letter_of(b), c->rows, c->cols, a.cols, p.alpha, a.base, a.ld, b.base, b.ld, p.beta,
+                    c->base, c->ld);
+  }
+}
+
+template <class T>
+void product_alone(const orvo_blas_call_params<T>& p, const orvo_blas_matrix_desc<T>& a,
+                   const orvo_blas_matrix_desc<T>& b, const orvo_blas_matrix_desc<T>* c) {
+  product<T>(p, a, b, c, nullptr, nullptr);
+}
+
+// --- packed panels
+
+constexpr int64_t round_up(int64_t x, int64_t unit) { return (x + unit - 1) / unit * unit; }
+
+template <class T>
+void allocate(orvo_blas_gemm_buffers<T>& b) {
+  const int64_t a_size = b.panel_k * b.panel_m, b_size = b.panel_k * b.panel_n;
+  int64_t bytes = 0;
+  switch (b.panel_kind) {
+    case 1: bytes = a_size * sizeof(T); break;
+    case 2: bytes = b_size * sizeof(T); break;
+    case 4: bytes = b.panel_copies * round_up(b_size * sizeof(T) + b.panel_offset, b.panel_align); break;
+    case 5: bytes = b.panel_copies * round_up(a_size * sizeof(T) + b.a_extra, b.a_align); break;
+    default: break;  // a thread's own record only carries views of panels that others hold
+  }
+  b.memory = orvo_serv_allocate(bytes, 128);
+  b.a_panel.base = b.b_panel.base = static_cast<T*>(b.memory);
+}
+
+template <class T>
+void release(orvo_blas_gemm_buffers<T>& b) {
+  orvo_serv_deallocate(b.memory);
+  b.memory = nullptr;
+}
+
+}  // namespace
+
+template <class T>
+void orvo_blas_gemm_initialize_kernel_info(const orvo_blas_call_params<T>&, const orvo_blas_matrix_desc<T>&,
+                                           const orvo_blas_matrix_desc<T>&, const orvo_blas_matrix_desc<T>*,
+                                           const orvo_blas_kernel_map&, orvo_blas_kernel_info<T>& info) {
+  info.copy_a = copy_a<T>;
+  info.copy_b = copy_b<T>;
+  info.block_kernel = packed_product<T>;
+  info.scale_c = scale<T>;
+  info.kernel = product<T>;
+  info.fallback = product_alone<T>;
+}
+
+template <class T>
+void orvo_blas_gemm_initialize_buffers(const orvo_blas_matrix_desc<T>&, const orvo_blas_matrix_desc<T>&,
+                                       const orvo_blas_kernel_map&, orvo_blas_gemm_buffers<T>& b) {
+  const orvo_test_seam& seam = orvo_core_seam;
+  b = {};
+  b.panel_m = seam.panel_m;
+  b.panel_n = seam.panel_n;
+  b.panel_k = seam.panel_k;
+  b.a_align = b.panel_align = 64;
+  b.panel_copies = 1;
+  b.a_panel.elem_addr = b.b_panel.elem_addr = orvo_blas_matrix_desc<T>::address_packed;
+  b.allocate = allocate<T>;
+  b.release = release<T>;
+}
+
+#define INSTANTIATE(p, T)                                                                                           \
+  template void orvo_blas_gemm_initialize_kernel_info(                                                              \
+      const orvo_blas_call_params<T>&, const orvo_blas_matrix_desc<T>&, const orvo_blas_matrix_desc<T>&,            \
+      const orvo_blas_matrix_desc<T>*, const orvo_blas_kernel_map&, orvo_blas_kernel_info<T>&);                     \
+  template void orvo_blas_gemm_initialize_buffers(const orvo_blas_matrix_desc<T>&, const orvo_blas_matrix_desc<T>&, \
+                                                  const orvo_blas_kernel_map&, orvo_blas_gemm_buffers<T>&);
+ORVO_FOR_EACH_PRECISION(INSTANTIATE)

@@ -1,0 +1,253 @@
+// The records in which the threaded matrix-matrix drivers describe a call to each other and to the core's kernel
+// services. One set serves all of them: general, symmetric, triangular and rank-k operations. The byte offsets are an
+// interface between the two libraries; the assertions hold those that matter.
+//
+// Records are copied by value into every thread, which then works on its own copies. A word that threads share is
+// reached through a pointer in the record.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "core/types.hpp"
+
+namespace orvo {
+struct barrier_cell;  // services/team.hpp
+}
+
+// --- option letters
+
+enum class blas_op : int32_t { gemm, symm, hemm, syrk, herk, syr2k, her2k, trmm, trsm, gemmt };
+
+/// 'N' 0, 'T' 1, 'C' 2, another letter -1, no letter 3
+constexpr int32_t orvo_blas_trans_code(const char* letter) {
+  if (!letter) return 3;
+  const char c = orvo::upper(*letter);
+  return c == 'N' ? 0 : c == 'T' ? 1 : c == 'C' ? 2 : -1;
+}
+/// 0 for `zero`, 1 for `one`, another letter -1, no letter 2:  side 'L' 'R', uplo 'U' 'L', diag 'U' 'N'
+constexpr int32_t orvo_blas_letter_code(const char* letter, char zero, char one) {
+  if (!letter) return 2;
+  const char c = orvo::upper(*letter);
+  return c == zero ? 0 : c == one ? 1 : -1;
+}
+
+/// Bits of a descriptor's kind: how the operand is taken, and which part of it counts
+enum orvo_blas_kind : int32_t {
+  kind_n = 1,
+  kind_t = 2,
+  kind_c = 4,
+  kind_lower = 8,
+  kind_upper = 16,
+  kind_non_unit = 32,
+  kind_unit = 64
+};
+constexpr int32_t orvo_blas_trans_kind(char letter) {
+  const char c = orvo::upper(letter);
+  return c == 'N' ? kind_n : c == 'T' ? kind_t : c == 'C' ? kind_c : 0;
+}
+
+// --- operands
+
+/// A block of op(X), whatever the storage order: `elem_addr` does the transposing. `base` is the storage address of
+/// the block's element (0, 0), so that letter, base and ld go straight into a published routine.
+template <class T>
+struct orvo_blas_matrix_desc {
+  T* base;
+  int64_t rows, cols;  // of op(X)
+  int64_t ld;
+  int64_t row_off, col_off;  // 0
+  int64_t full_rows;         // when the descriptor was built
+  int32_t kind;
+  T* (*elem_addr)(int64_t i, int64_t j, const orvo_blas_matrix_desc& desc);
+
+  T* at(int64_t i, int64_t j) const { return elem_addr(i, j, *this); }
+  /// The block of r x c elements that begins at (i, j)
+  orvo_blas_matrix_desc view(int64_t i, int64_t j, int64_t r, int64_t c) const {
+    orvo_blas_matrix_desc v = *this;
+    v.base = at(i, j);
+    v.rows = r;
+    v.cols = c;
+    return v;
+  }
+  /// Whether op(X) is the stored matrix transposed (any letter but N)
+  bool transposed() const { return !(kind & kind_n); }
+
+  static T* address(int64_t i, int64_t j, const orvo_blas_matrix_desc& d) { return d.base + i + j * d.ld; }
+  static T* address_trans(int64_t i, int64_t j, const orvo_blas_matrix_desc& d) { return d.base + j + i * d.ld; }
+  /// In a packed panel columns follow each other without a gap, at the height of the view itself.
+  static T* address_packed(int64_t i, int64_t j, const orvo_blas_matrix_desc& d) { return d.base + i + j * d.rows; }
+};
+static_assert(sizeof(orvo_blas_matrix_desc<double>) == 72 && offsetof(orvo_blas_matrix_desc<double>, elem_addr) == 64);
+
+/// op(X) of rows x cols elements; the letter decides how it is stored. Operands that are only read go through the same
+/// record, so constness ends here.
+template <class T>
+orvo_blas_matrix_desc<T> orvo_blas_describe(const T* x, int64_t rows, int64_t cols, int64_t ld, char trans) {
+  using desc = orvo_blas_matrix_desc<T>;
+  return {const_cast<T*>(x),
+          rows,
+          cols,
+          ld,
+          0,
+          0,
+          rows,
+          orvo_blas_trans_kind(trans),
+          orvo::upper(trans) == 'N' ? desc::address : desc::address_trans};
+}
+/// A matrix as it is stored, with the given kind (0 for the result of a product)
+template <class T>
+orvo_blas_matrix_desc<T> orvo_blas_describe_plain(const T* x, int64_t rows, int64_t cols, int64_t ld, int32_t kind) {
+  return {const_cast<T*>(x), rows, cols, ld, 0, 0, rows, kind, orvo_blas_matrix_desc<T>::address};
+}
+
+/// Letters and factors of a call
+template <class T>
+struct orvo_blas_call_params {
+  const char *side, *uplo, *diag, *transa, *transb;  // null where the operation has no such letter
+  T alpha, beta;                                     // a real factor as (x, 0)
+  int32_t side_code, uplo_code, diag_code, transa_code, transb_code;
+  blas_op op;
+
+  orvo_blas_call_params(blas_op operation, const char* side_, const char* uplo_, const char* diag_, const char* transa_,
+                        const char* transb_, T alpha_, T beta_)
+      : side(side_),
+        uplo(uplo_),
+        diag(diag_),
+        transa(transa_),
+        transb(transb_),
+        alpha(alpha_),
+        beta(beta_),
+        side_code(orvo_blas_letter_code(side_, 'L', 'R')),
+        uplo_code(orvo_blas_letter_code(uplo_, 'U', 'L')),
+        diag_code(orvo_blas_letter_code(diag_, 'U', 'N')),
+        transa_code(orvo_blas_trans_code(transa_)),
+        transb_code(orvo_blas_trans_code(transb_)),
+        op(operation) {}
+};
+static_assert(offsetof(orvo_blas_call_params<double>, alpha) == 40 && sizeof(orvo_blas_call_params<double>) == 80);
+static_assert(sizeof(orvo_blas_call_params<float>) == 72 && sizeof(orvo_blas_call_params<std::complex<double>>) == 96);
+
+// --- the plan of a call, as each thread sees it
+
+enum : int32_t {  // split_kind: what the region divides
+  split_rows = 0,
+  split_columns = 1,
+  split_grid_by_columns = 2,
+  split_grid_by_rows = 3,
+  split_depth = 4,  // rows, columns and depth; partial products are added afterwards
+  split_none = 6    // the compute mode divides the work itself
+};
+enum : int32_t {  // compute_mode
+  mode_direct = 0,
+  mode_shared_a = 1,   // a group packs its rows of A together
+  mode_lookahead = 2,  // panels of A are packed ahead of their use
+  mode_shared_ab = 4,  // groups along both dimensions
+  mode_no_copy = 5     // small blocks straight from the operands
+};
+enum : int32_t {  // division_rule
+  divide_even = 0,
+  divide_remainder_first = 1,
+  divide_granules = 2
+};
+
+struct orvo_blas_thread_info {
+  int32_t cpu_code;
+  int32_t thread_id;    // in the region; after the grid split, within the first group
+  int32_t max_threads;  // the budget
+  int32_t num_threads;  // threads with a number below it work
+  int32_t group_threads;
+  int32_t thread_id2, reserved, num_threads2, group_threads2;  // second group, -1: none
+  int32_t copy_ways;                                           // look-ahead groups of 2 or 4
+  int32_t grid_rows, grid_cols, grid_depth;
+  int32_t buffer_ways;
+  int32_t fast_memory;
+  int32_t api_version;
+  int64_t buffer_limit;
+  int64_t remainder;
+  int32_t split_kind, compute_mode, division_rule;
+  int32_t copy_map;
+  int32_t num_groups, group_id;
+  void* group_slot;  // the group's orvo_blas_gemm_buffers<T>
+  orvo::barrier_cell* group_cell;
+  int32_t group_id2;
+  void* group_slot2;
+  orvo::barrier_cell* group_cell2;
+  void* shared_word;  // -> `shared` of the host's own record
+  union {
+    unsigned char shared[160];  // the look-ahead schedule
+    struct {
+      int64_t unused[5];
+      int64_t block_m, block_n, block_k;  // of a no-copy plan
+    };
+  };
+  int32_t* fail_flag;  // -> `failure` of the host's own record; reach it through std::atomic_ref
+  int32_t failure;
+  void* compute;
+};
+static_assert(sizeof(orvo_blas_thread_info) == 336 && offsetof(orvo_blas_thread_info, split_kind) == 80 &&
+              offsetof(orvo_blas_thread_info, group_slot) == 104 && offsetof(orvo_blas_thread_info, shared) == 152 &&
+              offsetof(orvo_blas_thread_info, block_m) == 192 && offsetof(orvo_blas_thread_info, fail_flag) == 312 &&
+              offsetof(orvo_blas_thread_info, compute) == 328);
+
+// --- what the core tells about its kernels
+
+struct orvo_blas_kernel_map {
+  int64_t reserved[2];
+  int64_t unit_m, unit_n, unit_k;  // granules of a thread's block
+  int64_t round_m, round_n;        // to which packed extents are rounded
+  int64_t reserved2[2];
+  int64_t group_limit;  // preset by a driver that forms groups; the core may lower it
+  int64_t hints[3];
+};
+
+template <class T>
+struct orvo_blas_gemm_buffers;
+
+template <class T>
+struct orvo_blas_kernel_info {
+  using desc = orvo_blas_matrix_desc<T>;
+  using params = orvo_blas_call_params<T>;
+  using buffers = orvo_blas_gemm_buffers<T>;
+  using copy_function = void(const desc& source, const desc& packed, const T& scale, const int64_t& offset);
+
+  void* reserved[3];
+  copy_function* copy_a;  // packed(l, i) = scale op(A)(i, l)
+  copy_function* copy_b;  // packed(l, j) = scale op(B)(l, j)
+  void (*unit_diagonal)(const desc& packed, int64_t offset);
+  /// C = A^T B + beta C on packed A (depth x rows) and B (depth x columns)
+  void (*block_kernel)(const T& one, const desc& a, const desc& b, const T& beta, const desc& c, const int64_t* zero);
+  void (*triangle_piece)(const T& one, const desc& a, const desc& b, const T& beta, const desc& c,
+                         const int64_t& offset);
+  void (*scale_c)(const desc& x, const T& factor);
+  /// The whole operation on the views. With `packed`, A comes from there, alpha already in it.
+  void (*kernel)(const params& p, const desc& a, const desc& b, const desc* c, const buffers* packed,
+                 const orvo_blas_kernel_info* info);
+  void (*fallback)(const params& p, const desc& a, const desc& b, const desc* c);
+  void* reserved2;
+  /// The uplo part of Z, whose diagonal runs through j - i = offset: Z = alpha X Y + beta Z. Returns 0.
+  int32_t (*triangle_product)(const params& p, const desc& x, const desc& y, const desc& z, const int64_t& offset,
+                              const buffers* packed, const orvo_blas_kernel_info* info);
+  orvo_blas_kernel_map map;
+};
+static_assert(offsetof(orvo_blas_kernel_info<double>, kernel) == 72 &&
+              offsetof(orvo_blas_kernel_info<double>, map) == 104 &&
+              offsetof(orvo_blas_kernel_info<double>, map.group_limit) == 176);
+
+/// Packed panels that a group shares. A panel is a plain matrix, depth first: depth x rows of A, depth x columns of B.
+template <class T>
+struct orvo_blas_gemm_buffers {
+  void* memory;  // null until allocated, and after a failed allocation
+  void* header;  // of a packed operand that lives on
+  orvo_blas_matrix_desc<T> a_panel, b_panel;
+  int32_t panel_kind;  // what `allocate` provides: 1 A, 2 B, 4 a B panel per group, 5 an A panel per task
+  int64_t panel_m, panel_n, panel_k;  // extents; set them before allocating
+  int64_t a_extra, a_align;
+  int64_t panel_offset, panel_align, panel_copies;
+  void (*allocate)(orvo_blas_gemm_buffers&);
+  void (*attach)(void* storage, orvo_blas_gemm_buffers&);
+  void (*release)(orvo_blas_gemm_buffers&);  // also after a failed allocation
+};
+static_assert(sizeof(orvo_blas_gemm_buffers<double>) == 256 &&
+              offsetof(orvo_blas_gemm_buffers<double>, panel_kind) == 160 &&
+              offsetof(orvo_blas_gemm_buffers<double>, allocate) == 232);
