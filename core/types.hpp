@@ -1,4 +1,4 @@
-// The types that the library computes with. Every template is instantiated and exported from the lists here.
+// The types that the library computes with, and what the templates over them ask.
 #pragma once
 
 #include <complex>
@@ -6,11 +6,6 @@
 #include <cstdint>
 
 #include "orvo/types.h"
-
-// X(letter, type), for all precisions, the real ones and the complex ones
-#define ORVO_FOR_EACH_REAL(X) X(s, float) X(d, double)
-#define ORVO_FOR_EACH_COMPLEX(X) X(c, std::complex<float>) X(z, std::complex<double>)
-#define ORVO_FOR_EACH_PRECISION(X) ORVO_FOR_EACH_REAL(X) ORVO_FOR_EACH_COMPLEX(X)
 
 // Functions of the core library that the threaded layer (and the tests) may call
 #define ORVO_CORE_API __attribute__((visibility("default")))

@@ -20,4 +20,10 @@ typedef double _Complex orvo_complex16;
 
 #define ORVO_API __attribute__((visibility("default")))
 
+/* X(letter, type) for the real precisions, the complex ones and all four: the one table from which the dense routines
+ * are declared, instantiated and exported. */
+#define ORVO_FOR_EACH_REAL(X) X(s, float) X(d, double)
+#define ORVO_FOR_EACH_COMPLEX(X) X(c, orvo_complex8) X(z, orvo_complex16)
+#define ORVO_FOR_EACH_PRECISION(X) ORVO_FOR_EACH_REAL(X) ORVO_FOR_EACH_COMPLEX(X)
+
 #endif
