@@ -8,7 +8,7 @@
 
 #include "core/types.hpp"
 
-struct orvo_test_seam {
+struct orvo_core_answers {
   // processor and mode
   int cpu_code = 7;            // orvo_serv_cpu_detect, 0..7
   int tavrin_cpu = 1;          // orvo_serv_tavrin_cpu
@@ -16,6 +16,9 @@ struct orvo_test_seam {
   int cbwr_branch = 10;        // orvo_serv_cbwr_get_auto_branch
   int64_t cache_size[3] = {};  // 0: as the machine has it
   int64_t fast_memory = -1;    // orvo_serv_check_fast_memory_size
+
+  // the folder in which the system describes its processors
+  const char* system_files = "/sys/devices/system";
 
   // matrix product services
   int api_version = 2;                                   // orvo_blas_get_kernel_api_version
@@ -26,9 +29,12 @@ struct orvo_test_seam {
   int64_t panel_m = 512, panel_n = 512, panel_k = 1024;  // largest packed panel
   int64_t group_limit = 0;                               // threads that share one panel; 0: as the driver presets it
 
+  int64_t fail_count = 1;  // allocations that fail in a row
+};
+
+struct orvo_test_seam : orvo_core_answers {
   // memory: allocation number `fail_allocation` (from 0, -1: none) and the fail_count - 1 after it give null
   std::atomic<int64_t> fail_allocation{-1};
-  int64_t fail_count = 1;
   std::atomic<int64_t> allocations{0};  // asked for so far
   std::atomic<int64_t> live_blocks{0};  // not yet released
 };

@@ -26,30 +26,17 @@ class with_threads {
 /// Remembers the core's answers and gives them back:   with_core core; core->cpu_code = 6;
 class with_core {
  public:
-  with_core() { copy(saved_, orvo_core_seam); }
-  ~with_core() { copy(orvo_core_seam, saved_); }
+  with_core() = default;
+  ~with_core() {
+    static_cast<orvo_core_answers&>(orvo_core_seam) = answers_;
+    orvo_core_seam.fail_allocation = fail_allocation_;
+  }
   with_core(const with_core&) = delete;
   orvo_test_seam* operator->() const { return &orvo_core_seam; }
 
  private:
-  static void copy(orvo_test_seam& to, const orvo_test_seam& from) {
-    to.cpu_code = from.cpu_code;
-    to.tavrin_cpu = from.tavrin_cpu;
-    to.cbwr = from.cbwr;
-    to.cbwr_branch = from.cbwr_branch;
-    for (int i = 0; i < 3; ++i) to.cache_size[i] = from.cache_size[i];
-    to.fast_memory = from.fast_memory;
-    to.api_version = from.api_version;
-    to.api_support = from.api_support;
-    to.cpuhasvlk = from.cpuhasvlk;
-    to.packed_modes = from.packed_modes;
-    to.unit_m = from.unit_m, to.unit_n = from.unit_n, to.unit_k = from.unit_k;
-    to.panel_m = from.panel_m, to.panel_n = from.panel_n, to.panel_k = from.panel_k;
-    to.group_limit = from.group_limit;
-    to.fail_allocation = from.fail_allocation.load();
-    to.fail_count = from.fail_count;
-  }
-  orvo_test_seam saved_;
+  orvo_core_answers answers_ = orvo_core_seam;
+  int64_t fail_allocation_ = orvo_core_seam.fail_allocation;
 };
 
 /// Runs call() with the first allocation failing, then with the second, and so on until a run asks for no more memory
