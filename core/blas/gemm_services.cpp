@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/blas/gemmger.hpp"
 #include "core/blas/level3.hpp"
 #include "core/serv/services.hpp"
 #include "core/test_seam.h"
@@ -31,13 +32,7 @@ char letter_of(const orvo_blas_matrix_desc<T>& x) {
 
 template <class T>
 void scale(const orvo_blas_matrix_desc<T>& x, const T& factor) {
-  for (int64_t j = 0; j < x.cols; ++j) {
-    T* column = x.base + j * x.ld;
-    if (factor == T(0))
-      std::fill_n(column, x.rows, T(0));
-    else
-      for (int64_t i = 0; i < x.rows; ++i) column[i] *= factor;
-  }
+  orvo_blas_gemm_mscale(x.rows, x.cols, factor, x.base, x.ld);
 }
 
 /// packed(l, e) = scale X(l, e), where X is stored with its depth l along columns (contiguous) or along rows
