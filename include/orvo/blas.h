@@ -18,6 +18,15 @@ ORVO_BEGIN_DECLS
 
 /* ---- Level 3: matrices ---- */
 
+/* C = alpha op(A) op(B) + beta C, C of m x n elements; op by letter: 'N' as stored, 'T' transposed, 'C' conjugate
+ * transposed */
+#define ORVO_DECLARE(p, T)                                                                                        \
+  ORVO_API void orvo_blas_##p##gemm(const char* transa, const char* transb, const int64_t* m, const int64_t* n,   \
+                                    const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b, \
+                                    const int64_t* ldb, const T* beta, T* c, const int64_t* ldc);
+ORVO_FOR_EACH_PRECISION(ORVO_DECLARE)
+#undef ORVO_DECLARE
+
 ORVO_END_DECLS
 
 #endif

@@ -1,0 +1,75 @@
+// The frame of every matrix-matrix driver that works on records: the host describes the call once, the region gives
+// each thread copies of its own, and a step runs on them.
+#pragma once
+
+#include <new>
+
+#include "core/blas/gemm_services.hpp"
+#include "services/team.hpp"
+
+/// A call as its host describes it, or a thread's part of it. Operations that work in place on B leave C empty.
+template <class T>
+struct level3_call {
+  orvo_blas_call_params<T> params;
+  orvo_blas_matrix_desc<T> a, b, c;
+  orvo_blas_thread_info info;
+  orvo_blas_kernel_info<T> kernels{};
+
+  level3_call(const orvo_blas_call_params<T>& params_, const orvo_blas_matrix_desc<T>& a_,
+              const orvo_blas_matrix_desc<T>& b_, const orvo_blas_matrix_desc<T>& c_, int64_t budget)
+      : params(params_), a(a_), b(b_), c(c_), info{} {
+    info.cpu_code = orvo_serv_cpu_detect();
+    info.max_threads = static_cast<int32_t>(budget);
+    info.api_version = 2;
+    info.buffer_ways = 1;
+    info.num_groups = 3;
+  }
+
+  const orvo_blas_matrix_desc<T>* result() const { return c.base ? &c : nullptr; }
+
+  /// Has the core fill `kernels` for the plan in `info`. The core may change the plan, so ask before acting on it.
+  void choose_kernels() {
+    orvo_blas_gemm_map_thread_to_kernel(info, kernels.map);
+    orvo_blas_gemm_initialize_kernel_info(params, a, b, result(), kernels.map, kernels);
+  }
+  /// The whole operation on the operands as they are described now, by this thread alone
+  void run_kernel() { kernels.kernel(params, a, b, result(), nullptr, &kernels); }
+  /// The same when nothing but the core's sequential routine is wanted
+  void run_alone() {
+    info.compute_mode = mode_direct;
+    choose_kernels();
+    run_kernel();
+  }
+};
+
+/// Opens a region of at most `threads` threads and runs step(own) on each, where `own` is the thread's copy of the call
+/// with its number and the size of the team.
+///
+/// What the threads share hangs on the record: `fail_flag` and `shared_word`, zero at first, and an array each of
+/// barrier cells and of buffer records, with room for any two-dimensional grouping of the team and one more.
+/// `group_cell` and `group_slot` point to the first of them.
+template <class T, class Step>
+void run_level3(int64_t threads, const level3_call<T>& call, Step&& step) {
+  using buffers = orvo_blas_gemm_buffers<T>;
+  const int64_t groups = threads / 2 + 3;
+  // On the stack: a small product can't afford an allocation, and this one can't fail.
+  auto* cells = static_cast<orvo::barrier_cell*>(
+      __builtin_alloca_with_align(groups * sizeof(orvo::barrier_cell), 8 * alignof(orvo::barrier_cell)));
+  auto* slots = static_cast<buffers*>(__builtin_alloca_with_align(groups * sizeof(buffers), 8 * 64));
+  for (int64_t g = 0; g < groups; ++g) {
+    new (&cells[g]) orvo::barrier_cell;
+    new (&slots[g]) buffers{};
+  }
+  orvo_blas_thread_info shared = call.info;
+
+  orvo::run_team(threads, [&](int64_t thread, int64_t team) {
+    level3_call<T> own = call;
+    own.info.thread_id = static_cast<int32_t>(thread);
+    own.info.num_threads = static_cast<int32_t>(team);
+    own.info.shared_word = shared.shared;
+    own.info.fail_flag = &shared.failure;
+    own.info.group_cell = own.info.group_cell2 = cells;
+    own.info.group_slot = own.info.group_slot2 = slots;
+    step(own);
+  });
+}
