@@ -12,6 +12,8 @@ struct orvo_core_answers {
   // processor and mode
   int cpu_code = 7;            // orvo_serv_cpu_detect, 0..7
   int tavrin_cpu = 1;          // orvo_serv_tavrin_cpu
+  bool cpuhasvlk = false;      // orvo_serv_cpuhasvlk
+  int cpu_family = 0;          // 1: orvo_serv_cpuisitbarcelona, 2: orvo_serv_cpuisbulldozer
   int cbwr = 1;                // orvo_serv_cbwr_get(1)
   int cbwr_branch = 10;        // orvo_serv_cbwr_get_auto_branch
   int64_t cache_size[3] = {};  // 0: as the machine has it
@@ -23,7 +25,6 @@ struct orvo_core_answers {
   // matrix product services
   int api_version = 2;                                   // orvo_blas_get_kernel_api_version
   int api_support = 0;                                   // orvo_blas_<p>gemm_api_support
-  bool cpuhasvlk = false;                                // whether the older generation may copy both operands
   bool packed_modes = false;                             // let threads share packed panels where the plan asks for it
   int64_t unit_m = 8, unit_n = 4, unit_k = 4;            // granules of a thread's block
   int64_t panel_m = 512, panel_n = 512, panel_k = 1024;  // largest packed panel

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 
 namespace orvo {
@@ -21,8 +22,9 @@ constexpr range split_remainder_first(int64_t n, int64_t p, int64_t t) {
 }
 
 /// All take n / p, the last one also what is left:              10 over 4 -> 2 2 2 4
-constexpr range split_tail(int64_t n, int64_t p, int64_t t) {
-  const int64_t q = n / p;
+/// With shares of whole granules of g:                          100 by 8 over 4 -> 24 24 24 28
+constexpr range split_tail(int64_t n, int64_t p, int64_t t, int64_t g = 1) {
+  const int64_t q = n / p / g * g;
   return {t * q, t == p - 1 ? n : (t + 1) * q};
 }
 
@@ -36,6 +38,19 @@ constexpr range split_even(int64_t n, int64_t p, int64_t t) {
 constexpr range split_granules(int64_t n, int64_t g, int64_t p, int64_t t) {
   const range r = split_remainder_first((n + g - 1) / g, p, t);
   return {std::min(n, r.first * g), std::min(n, r.last * g)};
+}
+
+/// Columns of a triangle of order n, so that all members get about as many of its elements:
+///                                                              100 over 4 -> upper 49 21 16 14, lower 14 16 21 49
+inline range split_triangle(bool upper, int64_t n, int64_t p, int64_t t) {
+  if (!upper) {
+    const range mirrored = split_triangle(true, n, p, p - 1 - t);
+    return {n - mirrored.last, n - mirrored.first};
+  }
+  const int64_t area = n * (n + 1) / 2 / p;
+  // the leading columns that hold i areas: r with r (r + 1) / 2 = i area
+  const auto bound = [=](int64_t i) { return static_cast<int64_t>((std::sqrt(8.0 * i * area + 1) - 1) / 2); };
+  return {t == 0 ? 0 : bound(t), t == p - 1 ? n : bound(t + 1)};
 }
 
 }  // namespace orvo

@@ -11,7 +11,12 @@ int orvo_serv_tavrin_cpu() { return orvo_core_seam.tavrin_cpu; }
 int orvo_serv_cbwr_get(int) { return orvo_core_seam.cbwr; }
 int orvo_serv_cbwr_get_auto_branch() { return orvo_core_seam.cbwr_branch; }
 
-int64_t orvo_serv_cache_size(int level) {
+int orvo_serv_cpuhasvlk() { return orvo_core_seam.cpuhasvlk; }
+int orvo_serv_cpuisitbarcelona() { return orvo_core_seam.cpu_family == 1; }
+int orvo_serv_cpuisbulldozer() { return orvo_core_seam.cpu_family == 2; }
+
+int64_t orvo_serv_get_cache_size(int level) {
+  if (level == 0) level = 3;
   if (level < 1 || level > 3) return 0;
   if (const int64_t set = orvo_core_seam.cache_size[level - 1]) return set;
   static constexpr int name[] = {_SC_LEVEL1_DCACHE_SIZE, _SC_LEVEL2_CACHE_SIZE, _SC_LEVEL3_CACHE_SIZE};

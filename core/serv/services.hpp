@@ -43,8 +43,13 @@ ORVO_CORE_API int orvo_serv_tavrin_cpu();
 ORVO_CORE_API int orvo_serv_cbwr_get(int what);
 /// The mode that the automatic setting resolves to.
 ORVO_CORE_API int orvo_serv_cbwr_get_auto_branch();
-/// Bytes of the data cache of level 1, 2 or 3 that one core uses.
-ORVO_CORE_API int64_t orvo_serv_cache_size(int level);
+/// Finer distinctions, asked by the older generation of the matrix drivers: the later models of code 2, and two
+/// families that the drivers are not tuned for.
+ORVO_CORE_API int orvo_serv_cpuhasvlk();
+ORVO_CORE_API int orvo_serv_cpuisitbarcelona();
+ORVO_CORE_API int orvo_serv_cpuisbulldozer();
+/// Bytes of the data cache of level 1, 2 or 3 that one core uses; 0: of the last level.
+ORVO_CORE_API int64_t orvo_serv_get_cache_size(int level);
 /// GHz; 0 when the system does not tell.
 ORVO_CORE_API double orvo_serv_get_max_cpu_frequency();
 
