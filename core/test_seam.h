@@ -19,8 +19,9 @@ struct orvo_core_answers {
   int64_t cache_size[3] = {};  // 0: as the machine has it
   int64_t fast_memory = -1;    // orvo_serv_check_fast_memory_size
 
-  // the folder in which the system describes its processors
-  const char* system_files = "/sys/devices/system";
+  // the machine
+  const char* system_files = "/sys/devices/system";  // the folder in which the system describes its processors
+  const char* allowed_processors = nullptr;          // "0-3,8" are the only ones to use; null: as the system has it
 
   // matrix product services
   int api_version = 2;                                   // orvo_blas_get_kernel_api_version

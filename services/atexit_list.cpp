@@ -1,9 +1,5 @@
 #include "services/atexit_list.hpp"
 
-#include <atomic>
-#include <cstdint>
-#include <cstdlib>
-
 #include "core/serv/services.hpp"
 
 namespace {
@@ -14,28 +10,45 @@ struct entry {
 };
 constexpr int32_t capacity = 8;
 entry entries[capacity];
-std::atomic<int32_t> count{0};
-int32_t register_lock = 0, run_lock = 0;
+int32_t count = 0;
+// One word guards the list, the other lets a single run go on: a function that runs may register another.
+int32_t list_lock = 0, run_lock = 0;
+
+bool take_last(entry& last) {
+  orvo_serv_lock(&list_lock);
+  const bool any = count > 0;
+  if (any) last = entries[--count];
+  orvo_serv_unlock(&list_lock);
+  return any;
+}
+
+// exit() calls what atexit registered before it unloads libraries; dlclose calls it after the library's destructors.
+bool process_ends = false;
+__attribute__((constructor)) void loaded() {
+  atexit([] { process_ends = true; });
+}
+__attribute__((destructor)) void unloaded() {
+  orvo_serv_dll_main(nullptr, PROCESS_DETACH, process_ends ? &process_ends : nullptr);
+}
 
 }  // namespace
 
-int orvo_serv_atexit_register(void (*function)(void*), void* argument) {
-  orvo_serv_lock(&register_lock);
-  if (count >= capacity) {
-    orvo_serv_unlock(&register_lock);
-    orvo_serv_exit(3);
-  }
-  entries[count] = {function, argument};
-  ++count;
-  orvo_serv_unlock(&register_lock);
+int32_t orvo_serv_dll_main(void*, uint32_t reason, void* reserved) {
+  if (reason == PROCESS_DETACH && !reserved) orvo_serv_atexit_run();
+  return 1;
+}
+
+int32_t orvo_serv_atexit_register(void (*function)(void*), void* argument) {
+  orvo_serv_lock(&list_lock);
+  const bool full = count >= capacity;
+  if (!full) entries[count++] = {function, argument};
+  orvo_serv_unlock(&list_lock);
+  if (full) orvo_serv_exit(3);
   return 0;
 }
 
 void orvo_serv_atexit_run() {
   orvo_serv_lock(&run_lock);
-  while (count > 0) {
-    const entry last = entries[--count];
-    last.function(last.argument);
-  }
+  for (entry last; take_last(last);) last.function(last.argument);
   orvo_serv_unlock(&run_lock);
 }

@@ -8,9 +8,11 @@
 
 #include "core/serv/services.hpp"
 #include "orvo/serv.h"
-#include "platform/thread_slots.hpp"
+#include "platform/system.hpp"
 #include "services/atexit_list.hpp"
 #include "services/topology.hpp"
+
+using namespace orvo::platform;
 
 namespace {
 
@@ -222,8 +224,8 @@ int32_t orvo_serv_mpi_get_ppn() {
 
 int32_t orvo_serv_get_thread_layer() { return 0; }
 
-#define ORVO_ALIAS(name) __attribute__((alias(#name), visibility("default")))
-extern "C" {
+// Further names of the same functions
+#define ORVO_ALIAS(name) __attribute__((alias(#name)))
 void orvo_serv_orvo_set_num_threads(int32_t) ORVO_ALIAS(orvo_serv_set_num_threads);
 int32_t orvo_serv_orvo_set_num_threads_local(int32_t) ORVO_ALIAS(orvo_serv_set_num_threads_local);
 int32_t orvo_serv_orvo_domain_set_num_threads(int32_t, int32_t) ORVO_ALIAS(orvo_serv_domain_set_num_threads);
@@ -232,4 +234,3 @@ int32_t orvo_serv_orvo_get_max_threads() ORVO_ALIAS(orvo_serv_get_max_threads);
 int32_t orvo_serv_orvo_domain_get_max_threads(int32_t) ORVO_ALIAS(orvo_serv_domain_get_max_threads);
 int32_t orvo_serv_orvo_get_dynamic() ORVO_ALIAS(orvo_serv_get_dynamic);
 int32_t orvo_pds_lp64_get_dynamic_zovuvod() ORVO_ALIAS(orvo_serv_get_dynamic);
-}

@@ -21,8 +21,6 @@ enum orvo_thread_domain {
   ORVO_DOMAIN_ZOVUVOD = 4 /* the direct sparse solver */
 };
 
-/* Each of the first seven functions is also exported under the name with orvo_ doubled. */
-
 /* The global thread count; a value below 1 changes nothing. */
 ORVO_API void orvo_serv_set_num_threads(int32_t n);
 /* The calling thread's own count, 0 to have none; returns the former one. */
@@ -33,8 +31,16 @@ ORVO_API void orvo_serv_set_dynamic(int32_t flag);
 ORVO_API int32_t orvo_serv_get_max_threads(void);
 ORVO_API int32_t orvo_serv_domain_get_max_threads(int32_t domain);
 ORVO_API int32_t orvo_serv_get_dynamic(void);
-/* orvo_serv_get_dynamic under the name by which the solvers ask */
-ORVO_API int32_t orvo_pds_lp64_get_dynamic_zovuvod(void);
+
+/* The same functions under further names */
+ORVO_API void orvo_serv_orvo_set_num_threads(int32_t n);
+ORVO_API int32_t orvo_serv_orvo_set_num_threads_local(int32_t n);
+ORVO_API int32_t orvo_serv_orvo_domain_set_num_threads(int32_t n, int32_t domain);
+ORVO_API void orvo_serv_orvo_set_dynamic(int32_t flag);
+ORVO_API int32_t orvo_serv_orvo_get_max_threads(void);
+ORVO_API int32_t orvo_serv_orvo_domain_get_max_threads(int32_t domain);
+ORVO_API int32_t orvo_serv_orvo_get_dynamic(void);
+ORVO_API int32_t orvo_pds_lp64_get_dynamic_zovuvod(void); /* orvo_serv_get_dynamic */
 
 /* Whether the caller runs inside an active parallel region */
 ORVO_API int32_t orvo_serv_omp_in_parallel(void);

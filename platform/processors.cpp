@@ -1,0 +1,118 @@
+#include "platform/processors.hpp"
+
+#include <omp.h>
+#include <sched.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <fstream>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "core/test_seam.h"
+
+namespace orvo::platform {
+
+namespace {
+
+thread_local uint32_t last_error = 0;
+
+using processor_set = std::set<int>;
+
+/// "0-3,8" is 0 1 2 3 8
+processor_set parse_list(const std::string& text) {
+  processor_set set;
+  for (const char* at = text.c_str(); *at >= '0' && *at <= '9';) {
+    char* end;
+    const long first = strtol(at, &end, 10);
+    const long last = *end == '-' ? strtol(end + 1, &end, 10) : first;
+    for (long p = first; p <= last; ++p) set.insert(static_cast<int>(p));
+    at = *end == ',' ? end + 1 : end;
+  }
+  return set;
+}
+
+/// The first line of a file of the system's, empty when there is none
+std::string read(const std::string& file) {
+  std::string line;
+  std::getline(std::ifstream(orvo_core_seam.system_files + ("/" + file)), line);
+  return line;
+}
+
+constexpr int mask_words = 128;  // 8192 processors
+using affinity = uint64_t[mask_words];
+
+bool get_affinity(pid_t thread, affinity& mask) {
+  std::fill_n(mask, mask_words, 0);
+  return sched_getaffinity(thread, sizeof mask, reinterpret_cast<cpu_set_t*>(mask)) == 0;
+}
+
+/// The mask of the calling thread doesn't tell what the process may use: an OpenMP runtime that binds threads has moved
+/// it to a single place. That runtime knows all places; without any, the main thread has the mask of the process.
+processor_set allowed_processors() {
+  if (orvo_core_seam.allowed_processors) return parse_list(orvo_core_seam.allowed_processors);
+  processor_set set;
+  for (int place = 0; place < omp_get_num_places(); ++place) {
+    std::vector<int> members(omp_get_place_num_procs(place));
+    omp_get_place_proc_ids(place, members.data());
+    set.insert(members.begin(), members.end());
+  }
+  affinity mask;
+  if (set.empty() && get_affinity(getpid(), mask))
+    for (int p = 0; p < 64 * mask_words; ++p)
+      if (mask[p / 64] >> (p % 64) & 1) set.insert(p);
+  return set;
+}
+
+}  // namespace
+
+uint32_t GetLastError() { return last_error; }
+
+bool GetLogicalProcessorInformationEx(void* buffer, uint32_t* length) {
+  const processor_set allowed = allowed_processors();
+  std::set<std::string> cores;  // each named by the list of its threads
+  for (const int p : allowed) cores.insert(read("cpu/cpu" + std::to_string(p) + "/topology/thread_siblings_list"));
+  if (cores.empty() || cores.count("")) {
+    last_error = ERROR_NOT_SUPPORTED;
+    return false;
+  }
+  const processor_set online = parse_list(read("node/online"));
+  const auto nodes = std::count_if(online.begin(), online.end(), [&](int node) {
+    const processor_set members = parse_list(read("node/node" + std::to_string(node) + "/cpulist"));
+    return std::any_of(members.begin(), members.end(), [&](int p) { return allowed.count(p) != 0; });
+  });
+
+  const auto needed = static_cast<uint32_t>((cores.size() + nodes) * sizeof(processor_record));
+  const bool fits = *length >= needed;
+  *length = needed;
+  if (!fits) {
+    last_error = ERROR_INSUFFICIENT_BUFFER;
+    return false;
+  }
+  auto* record = static_cast<processor_record*>(buffer);
+  record = std::fill_n(record, cores.size(), processor_record{RelationProcessorCore, sizeof(processor_record)});
+  std::fill_n(record, nodes, processor_record{RelationNumaNode, sizeof(processor_record)});
+  return true;
+}
+
+int32_t GetActiveProcessorCount() { return static_cast<int32_t>(allowed_processors().size()); }
+
+void GetProcessAffinityMask(uint64_t* process, uint64_t* system) {
+  *process = *system = 0;
+  const long online = sysconf(_SC_NPROCESSORS_ONLN);
+  const processor_set allowed = allowed_processors();
+  if (online < 1 || online > 64 || allowed.empty() || *allowed.rbegin() >= 64) return;
+  *system = ~uint64_t{0} >> (64 - online);
+  for (const int p : allowed) *process |= uint64_t{1} << p;
+}
+
+uint64_t SetThreadAffinityMask(uint64_t mask) {
+  affinity former, wanted = {mask};
+  // 0 is the calling thread
+  if (!get_affinity(0, former) || sched_setaffinity(0, sizeof wanted, reinterpret_cast<cpu_set_t*>(wanted)) != 0)
+    return 0;
+  return former[0];
+}
+
+}  // namespace orvo::platform

@@ -1,0 +1,32 @@
+// What the system tells about the processors that this process may use, and on which of them a thread runs.
+#pragma once
+
+#include <cstdint>
+
+#include "core/types.hpp"
+
+namespace orvo::platform {
+
+/// One entry of the system's list. Entries may grow: step from one to the next by their size.
+struct processor_record {
+  int32_t relationship;
+  uint32_t size;
+};
+enum : int32_t { RelationProcessorCore = 0, RelationNumaNode = 1 };
+
+enum : uint32_t { ERROR_NOT_SUPPORTED = 50, ERROR_INSUFFICIENT_BUFFER = 122 };
+/// Why the last call on this thread failed
+ORVO_CORE_API uint32_t GetLastError();
+
+/// Fills the buffer with one record a core and one a NUMA node, and sets its length. A buffer that is too short fails
+/// with ERROR_INSUFFICIENT_BUFFER and the length that it needs; ERROR_NOT_SUPPORTED: this system keeps no such list.
+ORVO_CORE_API bool GetLogicalProcessorInformationEx(void* buffer, uint32_t* length);
+/// Logical processors
+ORVO_CORE_API int32_t GetActiveProcessorCount();
+
+/// One bit a processor: those of the process and those of the machine. Both are zero when there are more than 64.
+ORVO_CORE_API void GetProcessAffinityMask(uint64_t* process, uint64_t* system);
+/// Moves the calling thread to the processors of the mask; returns its former mask, or 0 when none of them is there.
+ORVO_CORE_API uint64_t SetThreadAffinityMask(uint64_t mask);
+
+}  // namespace orvo::platform

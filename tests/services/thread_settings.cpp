@@ -1,0 +1,141 @@
+// The environment is read once per process: each question here is asked in a new one.
+#include "services/thread_settings.hpp"
+
+#include <gtest/gtest.h>
+#include <omp.h>
+
+#include <array>
+#include <thread>
+#include <vector>
+
+#include "orvo/serv.h"
+#include "services/team.hpp"
+#include "services/topology.hpp"
+#include "tests/support/process.hpp"
+
+using orvo::test::environment;
+using orvo::test::in_process;
+
+namespace {
+
+// The machine and the OpenMP runtime behind all budgets here, whatever the real ones are
+constexpr int cores = 16, runtime = 12;
+
+void prepare() {
+  orvo_serv_ensure_initialized();
+  orvo_topology.cores = cores;
+  omp_set_num_threads(runtime);
+}
+
+using budgets = std::array<int32_t, 5>;  // global, BLAS, FFT, VML, ZOVUVOD
+
+budgets ask_budgets() {
+  prepare();
+  budgets all;
+  for (int domain = 0; domain < 5; ++domain) all[domain] = orvo_serv_domain_get_max_threads(domain);
+  return all;
+}
+
+std::string to_string(const environment& variables) {
+  std::string text;
+  for (const auto& [name, value] : variables) text += name + "=" + value + "  ";
+  return text;
+}
+
+}  // namespace
+
+TEST(thread_settings, environment_sets_the_budgets) {
+  constexpr budgets preset = {runtime, runtime, runtime, runtime, runtime},
+                    capped = {cores, cores, cores, cores, cores};
+  const std::pair<environment, budgets> rows[] = {
+      {{}, preset},
+      {{{"ORVO_NUM_THREADS", "7"}}, {7, 7, 7, 7, 7}},
+      {{{"ORVO_NUM_THREADS", "abc"}}, {1, 1, 1, 1, 1}},
+      {{{"ORVO_NUM_THREADS", "0"}}, preset},
+      {{{"ORVO_NUM_THREADS", "20"}}, capped},
+      {{{"ORVO_NUM_THREADS", "99999999999999999999"}}, capped},
+      {{{"ORVO_NUM_THREADS", "20"}, {"ORVO_DYNAMIC", "False"}}, capped},
+      {{{"ORVO_NUM_THREADS", "20"}, {"ORVO_DYNAMIC", "'false' "}}, {20, 20, 20, 20, 20}},
+      {{{"ORVO_DOMAIN_NUM_THREADS", "ORVO_DOMAIN_ALL=2, ORVO_DOMAIN_BLAS=4"}}, {2, 4, 2, 2, 2}},
+      {{{"ORVO_DOMAIN_NUM_THREADS", "ORVO_DOMAIN_BLAS 4;ORVO_DOMAIN_VML = x"}}, {runtime, 4, runtime, 1, runtime}},
+      {{{"ORVO_DOMAIN_NUM_THREADS", "orvo_domain_fft=3:ORVO_DOMAIN_ZOVUVOD=5 ORVO_DOMAIN_ALL=2"},
+        {"ORVO_NUM_THREADS", "6"}},
+       {6, 6, 6, 6, 5}},
+  };
+  for (const auto& [variables, expected] : rows)
+    EXPECT_EQ(in_process(variables, ask_budgets), expected) << to_string(variables);
+}
+
+TEST(thread_settings, ranks_on_one_node_share_its_cores) {
+  const struct {
+    environment variables;
+    int ranks, budget;
+  } rows[] = {
+      {{}, -1, runtime},
+      {{{"Q_MPI_NUMBER_OF_MPI_PROCESSES_PER_NODE", "4"}}, 4, 1},
+      {{{"Q_MPI_NUMBER_OF_MPI_PROCESSES_PER_NODE", "4"}, {"Q_MPI_THREAD_LEVEL", "1"}}, 4, 4},
+      {{{"Q_MPI_NUMBER_OF_MPI_PROCESSES_PER_NODE", "4"}, {"Q_MPI_THREAD_LEVEL", "4"}}, 4, 1},
+      {{{"Q_MPI_NUMBER_OF_MPI_PROCESSES_PER_NODE", "4"}, {"OMP_NUM_THREADS", "12"}}, 4, runtime},
+      {{{"Q_MPI_NUMBER_OF_MPI_PROCESSES_PER_NODE", "4"}, {"ORVO_NUM_THREADS", "9"}}, 4, 9},
+      {{{"MPI_LOCALNRANKS", "40"}, {"Q_MPI_THREAD_LEVEL", "3"}}, 40, 1},
+      {{{"Q_MPI_PIN_MAPPING", "4:0,1,2,3"}, {"OMPI_COMM_WORLD_LOCAL_SIZE", "3"}}, 4, 1},
+      {{{"Q_MPI_PIN_MAPPING", "4"}, {"OMPI_COMM_WORLD_LOCAL_SIZE", "3"}}, 3, 1},
+      {{{"ORVO_MPI_PPN", "2 "}, {"MPI_LOCALNRANKS", "-1"}}, -1, runtime},
+  };
+  for (const auto& row : rows) {
+    EXPECT_EQ(in_process(row.variables, orvo_serv_mpi_get_ppn), row.ranks) << to_string(row.variables);
+    const auto budget = in_process(row.variables, [] { return ask_budgets()[0]; });
+    EXPECT_EQ(budget, row.budget) << to_string(row.variables);
+  }
+}
+
+TEST(thread_settings, setters_win_over_the_environment) {
+  const environment variables = {{"ORVO_NUM_THREADS", "8"}, {"ORVO_DOMAIN_NUM_THREADS", "ORVO_DOMAIN_BLAS=2"}};
+  const auto answer = in_process(variables, [] {
+    orvo_serv_set_num_threads(3);
+    orvo_serv_set_num_threads(-2);  // changes nothing
+    const bool results = orvo_serv_domain_set_num_threads(0, ORVO_DOMAIN_BLAS) == 1 &&
+                         orvo_serv_domain_set_num_threads(-1, ORVO_DOMAIN_BLAS) == 0 &&
+                         orvo_serv_domain_set_num_threads(4, 5) == 0 && orvo_serv_domain_set_num_threads(4, -1) == 0;
+    orvo_serv_orvo_domain_set_num_threads(5, ORVO_DOMAIN_FFT);
+    return results ? ask_budgets() : budgets{};
+  });
+  EXPECT_EQ(answer, (budgets{3, 3, 5, 3, 3}));
+}
+
+TEST(thread_settings, own_count_of_a_thread_wins_over_everything) {
+  const auto answer = in_process({{"ORVO_DOMAIN_NUM_THREADS", "ORVO_DOMAIN_BLAS=2"}}, [] {
+    std::array<int, 6> seen;
+    seen[0] = orvo_serv_set_num_threads_local(6);
+    seen[1] = orvo_serv_set_num_threads_local(20);
+    prepare();
+    seen[2] = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+    // inside a region only the thread that has a count of its own gets more than one
+    orvo::run_team(2, [&](int64_t thread, int64_t) { seen[3 + thread] = orvo_serv_get_max_threads(); });
+    orvo_serv_set_num_threads_local(0);
+    seen[5] = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+    return seen;
+  });
+  EXPECT_EQ(answer, (std::array{0, 6, 20, 20, 1, 2}));
+}
+
+TEST(thread_settings, a_hundred_threads_ask_first) {
+  for (int round = 0; round < 10; ++round) {
+    const auto wrong = in_process({{"ORVO_NUM_THREADS", "5"}, {"ORVO_DYNAMIC", "false"}}, [] {
+      std::atomic<bool> start{false};
+      std::atomic<int> wrong{0};
+      std::vector<std::thread> threads;
+      for (int t = 0; t < 100; ++t)
+        threads.emplace_back([&, t] {
+          while (!start) std::this_thread::yield();
+          if (t % 2) wrong += orvo_serv_get_max_threads() != 5 || orvo_serv_get_dynamic() != 0;
+          wrong += orvo_serv_get_nlogicalcores() < 1 || orvo_serv_get_ncpus() < 1;
+          wrong += orvo_serv_get_max_threads() != 5;
+        });
+      start = true;
+      for (auto& t : threads) t.join();
+      return wrong.load();
+    });
+    EXPECT_EQ(wrong, 0);
+  }
+}

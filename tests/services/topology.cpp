@@ -1,0 +1,125 @@
+#include "services/topology.hpp"
+
+#include <gtest/gtest.h>
+#include <sched.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "platform/processors.hpp"
+#include "tests/support/settings.hpp"
+
+using orvo::test::with_core;
+
+namespace {
+
+struct machine {
+  int32_t cpus, cores, logical;
+  bool operator==(const machine&) const = default;
+};
+void PrintTo(const machine& m, std::ostream* out) { *out << m.cpus << " / " << m.cores << " / " << m.logical; }
+
+machine detect() {
+  machine m;
+  orvo_serv_detect_topology(m.cpus, m.cores, m.logical);
+  return m;
+}
+
+/// The files of a machine with `nodes` nodes of 8 cores with two threads each; as usual, the second threads of all
+/// cores are numbered after the first ones.
+class system_files {
+ public:
+  explicit system_files(int nodes) {
+    const int cores = 8 * nodes;
+    write("node/online", "0-" + std::to_string(nodes - 1));
+    for (int node = 0; node < nodes; ++node)
+      write("node/node" + std::to_string(node) + "/cpulist", run(8 * node) + "," + run(cores + 8 * node));
+    for (int p = 0; p < 2 * cores; ++p)
+      write("cpu/cpu" + std::to_string(p) + "/topology/thread_siblings_list",
+            std::to_string(p % cores) + "," + std::to_string(p % cores + cores));
+  }
+  ~system_files() { std::filesystem::remove_all(folder_); }
+  const char* path() const { return folder_.c_str(); }
+
+ private:
+  static std::string run(int first) { return std::to_string(first) + "-" + std::to_string(first + 7); }
+  void write(const std::string& file, const std::string& line) {
+    const auto path = folder_ / file;
+    std::filesystem::create_directories(path.parent_path());
+    std::ofstream(path) << line << '\n';
+  }
+  std::filesystem::path folder_ = std::filesystem::temp_directory_path() / ("orvo_machine_" + std::to_string(getpid()));
+};
+
+}  // namespace
+
+TEST(topology, counts_what_the_process_may_use) {
+  const system_files files(2);
+  with_core core;
+  core->system_files = files.path();
+  const std::pair<const char*, machine> rows[] = {
+      {"0-31", {2, 16, 32}},
+      {"0-15", {2, 16, 16}},     // one thread of each core
+      {"0-3,16-19", {1, 4, 8}},  // half of a node
+      {"7,8,24", {2, 2, 3}},
+  };
+  for (const auto& [allowed, expected] : rows) {
+    core->allowed_processors = allowed;
+    EXPECT_EQ(detect(), expected) << allowed;
+  }
+}
+
+TEST(topology, one_core_when_there_is_no_memory) {
+  with_core core;
+  core->allocations = core->fail_allocation = 0;
+  EXPECT_EQ(detect(), (machine{1, 1, 1}));
+}
+
+// Before anybody asks, an OpenMP runtime that binds threads has moved the main thread to a single place.
+TEST(topology, bound_threads_see_the_whole_machine) {
+  if (const char* cores = getenv("ORVO_TEST_CORES")) {
+    EXPECT_EQ(detect().cores, atoi(cores));
+    return;
+  }
+  const std::string program = std::filesystem::read_symlink("/proc/self/exe");
+  const std::string cores = std::to_string(detect().cores);
+  const std::string command = "OMP_PROC_BIND=true ORVO_TEST_CORES=" + cores + " " + program + " --gtest_filter=*bound*";
+  EXPECT_EQ(system(command.c_str()), 0);
+}
+
+TEST(topology, legacy_way_visits_every_processor_and_returns) {
+  const int32_t logical = detect().logical;
+  with_core core;
+  core->system_files = "/nowhere";
+  cpu_set_t before, after;
+  sched_getaffinity(0, sizeof before, &before);
+  const machine found = detect();
+  sched_getaffinity(0, sizeof after, &after);
+  EXPECT_TRUE(CPU_EQUAL(&before, &after));
+  const bool whole_machine = logical == sysconf(_SC_NPROCESSORS_ONLN) && logical <= 64;
+  EXPECT_EQ(found.logical, whole_machine ? logical : 1);
+  EXPECT_GE(found.cores, found.cpus);
+
+  core->allowed_processors = "1";
+  EXPECT_EQ(detect(), (machine{1, 1, 1}));
+}
+
+TEST(topology, identifiers_split_into_package_core_and_thread) {
+  const struct {
+    package_shape package;
+    int32_t threads_per_core;
+    machine expected;  // for the identifiers 0 to 15
+  } rows[] = {
+      {{8, 4}, 2, {2, 8, 16}},  // two packages of 4 cores with two threads
+      {{8, 8}, 1, {2, 16, 16}},
+      {{16, 6}, 2, {1, 8, 16}},   // identifiers leave room for 8 cores
+      {{1, 1}, 1, {16, 16, 16}},  // a processor that doesn't tell
+  };
+  for (const auto& row : rows) {
+    apic_census census(row.threads_per_core);
+    for (uint32_t apic = 0; apic < 16; ++apic) census.add(apic, row.package);
+    machine found;
+    census.result(found.cpus, found.cores, found.logical);
+    EXPECT_EQ(found, row.expected);
+  }
+}

@@ -1,0 +1,40 @@
+// Questions to a new process, for what the library decides once per process.
+#pragma once
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <map>
+#include <optional>
+#include <string>
+
+namespace orvo::test {
+
+using environment = std::map<std::string, std::string>;
+
+/// What ask() returns in a copy of this process that has just these variables; nothing when the copy fails. The test
+/// program must not have opened a parallel region before, nor asked the library: the copy would inherit the answers.
+template <class Ask>
+auto in_process(const environment& variables, Ask&& ask) {
+  std::optional<decltype(ask())> answer;
+  int ends[2];
+  if (pipe(ends) != 0) return answer;
+  fflush(nullptr);
+  const pid_t child = fork();
+  if (child == 0) {
+    clearenv();
+    for (const auto& [name, value] : variables) setenv(name.c_str(), value.c_str(), 1);
+    const auto own = ask();
+    _exit(write(ends[1], &own, sizeof own) == sizeof own ? 0 : 1);
+  }
+  close(ends[1]);
+  decltype(ask()) sent;
+  if (read(ends[0], &sent, sizeof sent) == sizeof sent) answer = sent;
+  close(ends[0]);
+  if (child > 0) waitpid(child, nullptr, 0);
+  return answer;
+}
+
+}  // namespace orvo::test
