@@ -53,7 +53,15 @@ constexpr T conjugate(T x) {
     return x;
 }
 
+/// beta y as the published routines have it: a factor of 0 gives 0 whatever y holds, a factor of 1 leaves y as it is.
+template <class T>
+constexpr T scaled(T beta, T y) {
+  return beta == T(0) ? T(0) : beta == T(1) ? y : beta * y;
+}
+
 /// Option letters compare without regard to case.
 constexpr char upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; }
+/// Whether a letter names A itself, its transpose or its conjugate transpose
+constexpr bool is_trans(char c) { return upper(c) == 'N' || upper(c) == 'T' || upper(c) == 'C'; }
 
 }  // namespace orvo

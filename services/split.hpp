@@ -28,6 +28,12 @@ constexpr range split_tail(int64_t n, int64_t p, int64_t t, int64_t g = 1) {
   return {t * q, t == p - 1 ? n : (t + 1) * q};
 }
 
+/// All take n / p rounded up while there are any left:          10 over 4 -> 3 3 3 1
+constexpr range split_ceil(int64_t n, int64_t p, int64_t t) {
+  const int64_t q = (n + p - 1) / p;
+  return {std::min(n, t * q), std::min(n, (t + 1) * q)};
+}
+
 /// Member t begins at t n / p, rounded down:                    10 over 4 -> 2 3 2 3
 constexpr range split_even(int64_t n, int64_t p, int64_t t) {
   const auto bound = [=](int64_t i) { return static_cast<int64_t>(static_cast<__int128>(i) * n / p); };

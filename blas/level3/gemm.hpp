@@ -7,6 +7,7 @@
 //       gemm_omp_driver_v1    the older generation, on plain slices
 #pragma once
 
+#include "blas/level2/level2.hpp"  // one row, one column, depth 1
 #include "blas/level3/region.hpp"
 
 /// C = alpha op(A) op(B) + beta C on as many threads as the product deserves. C may not overlap A or B.
@@ -16,11 +17,6 @@ void orvo_blas_gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, T
 template <class T>
 void orvo_blas_gemm_host(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
                          const T* b, int64_t ldb, T beta, T* c, int64_t ldc);
-
-/// Depth 1: x is the one column of op(A), y the one row of op(B); the letters only say which of them is conjugated.
-template <class T>
-void orvo_blas_gemmger(char transa, char transb, int64_t m, int64_t n, T alpha, const T* x, int64_t incx, const T* y,
-                       int64_t incy, T beta, T* c, int64_t ldc);
 
 /// The older generation, complete for any sizes; it works when the core answers no records.
 template <class T>

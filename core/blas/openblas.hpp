@@ -32,27 +32,61 @@ using triangular_routine = void(const char* side, const char* uplo, const char* 
                                 const int64_t* m, const int64_t* n, const T* alpha, const T* a, const int64_t* lda,
                                 T* b, const int64_t* ldb);
 
+template <class T>
+using gemv_routine = void(const char* trans, const int64_t* m, const int64_t* n, const T* alpha, const T* a,
+                          const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y,
+                          const int64_t* incy);
+template <class T>
+using symv_routine = void(const char* uplo, const int64_t* n, const T* alpha, const T* a, const int64_t* lda,
+                          const T* x, const int64_t* incx, const T* beta, T* y, const int64_t* incy);
+template <class T>
+using ger_routine = void(const int64_t* m, const int64_t* n, const T* alpha, const T* x, const int64_t* incx,
+                         const T* y, const int64_t* incy, T* a, const int64_t* lda);
+template <class T>
+using syr_routine = void(const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx, T* a,
+                         const int64_t* lda);
+template <class T>
+using syr2_routine = void(const char* uplo, const int64_t* n, const T* alpha, const T* x, const int64_t* incx,
+                          const T* y, const int64_t* incy, T* a, const int64_t* lda);
+template <class T>
+using triangular_vector_routine = void(const char* uplo, const char* trans, const char* diag, const int64_t* n,
+                                       const T* a, const int64_t* lda, T* x, const int64_t* incx);
+
 }  // namespace orvo
 
-#define DECLARE(p, T)                   \
-  extern "C" {                          \
-  orvo::gemm_routine<T> p##gemm_;       \
-  orvo::symm_routine<T> p##symm_;       \
-  orvo::rank_k_routine<T> p##syrk_;     \
-  orvo::rank_2k_routine<T> p##syr2k_;   \
-  orvo::triangular_routine<T> p##trmm_; \
-  orvo::triangular_routine<T> p##trsm_; \
+#define DECLARE(p, T)                          \
+  extern "C" {                                 \
+  orvo::gemm_routine<T> p##gemm_;              \
+  orvo::symm_routine<T> p##symm_;              \
+  orvo::rank_k_routine<T> p##syrk_;            \
+  orvo::rank_2k_routine<T> p##syr2k_;          \
+  orvo::triangular_routine<T> p##trmm_;        \
+  orvo::triangular_routine<T> p##trsm_;        \
+  orvo::gemv_routine<T> p##gemv_;              \
+  orvo::triangular_vector_routine<T> p##trmv_; \
+  orvo::triangular_vector_routine<T> p##trsv_; \
+  }
+#define DECLARE_REAL(p, T)        \
+  extern "C" {                    \
+  orvo::symv_routine<T> p##symv_; \
+  orvo::ger_routine<T> p##ger_;   \
+  orvo::syr_routine<T> p##syr_;   \
+  orvo::syr2_routine<T> p##syr2_; \
   }
 #define DECLARE_COMPLEX(p, T)                        \
   extern "C" {                                       \
+  orvo::ger_routine<T> p##geru_;                     \
+  orvo::ger_routine<T> p##gerc_;                     \
   orvo::gemm_routine<T> p##gemm3m_;                  \
   orvo::symm_routine<T> p##hemm_;                    \
   orvo::rank_k_routine<T, T::value_type> p##herk_;   \
   orvo::rank_2k_routine<T, T::value_type> p##her2k_; \
   }
 ORVO_FOR_EACH_PRECISION(DECLARE)
+ORVO_FOR_EACH_REAL(DECLARE_REAL)
 ORVO_FOR_EACH_COMPLEX(DECLARE_COMPLEX)
 #undef DECLARE
+#undef DECLARE_REAL
 #undef DECLARE_COMPLEX
 
 #define NAME_COMMON(p)                     \
@@ -61,16 +95,25 @@ ORVO_FOR_EACH_COMPLEX(DECLARE_COMPLEX)
   static constexpr auto syrk = p##syrk_;   \
   static constexpr auto syr2k = p##syr2k_; \
   static constexpr auto trmm = p##trmm_;   \
-  static constexpr auto trsm = p##trsm_;
-#define NAME_REAL(p, T)           \
-  template <>                     \
-  struct orvo::blas_routines<T> { \
-    NAME_COMMON(p)                \
+  static constexpr auto trsm = p##trsm_;   \
+  static constexpr auto gemv = p##gemv_;   \
+  static constexpr auto trmv = p##trmv_;   \
+  static constexpr auto trsv = p##trsv_;
+#define NAME_REAL(p, T)                    \
+  template <>                              \
+  struct orvo::blas_routines<T> {          \
+    NAME_COMMON(p)                         \
+    static constexpr auto symv = p##symv_; \
+    static constexpr auto ger = p##ger_;   \
+    static constexpr auto syr = p##syr_;   \
+    static constexpr auto syr2 = p##syr2_; \
   };
 #define NAME_COMPLEX(p, T)                     \
   template <>                                  \
   struct orvo::blas_routines<T> {              \
     NAME_COMMON(p)                             \
+    static constexpr auto ger = p##geru_;      \
+    static constexpr auto gerc = p##gerc_;     \
     static constexpr auto gemm3m = p##gemm3m_; \
     static constexpr auto hemm = p##hemm_;     \
     static constexpr auto herk = p##herk_;     \

@@ -16,6 +16,26 @@ ORVO_BEGIN_DECLS
 
 /* ---- Level 2: a matrix and vectors ---- */
 
+/* y = alpha op(A) x + beta y */
+#define ORVO_DECLARE(p, T)                                                                                             \
+  ORVO_API void orvo_blas_##p##gemv(const char* trans, const int64_t* m, const int64_t* n, const T* alpha, const T* a, \
+                                    const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y,          \
+                                    const int64_t* incy);
+ORVO_FOR_EACH_PRECISION(ORVO_DECLARE)
+#undef ORVO_DECLARE
+
+/* A = alpha x y^T + A: ger, for complex types geru, and gerc with y^H */
+#define ORVO_DECLARE(name, T)                                                                                         \
+  ORVO_API void orvo_blas_##name(const int64_t* m, const int64_t* n, const T* alpha, const T* x, const int64_t* incx, \
+                                 const T* y, const int64_t* incy, T* a, const int64_t* lda);
+ORVO_DECLARE(sger, float)
+ORVO_DECLARE(dger, double)
+ORVO_DECLARE(cgeru, orvo_complex8)
+ORVO_DECLARE(cgerc, orvo_complex8)
+ORVO_DECLARE(zgeru, orvo_complex16)
+ORVO_DECLARE(zgerc, orvo_complex16)
+#undef ORVO_DECLARE
+
 /* ---- Level 3: matrices ---- */
 
 /* C = alpha op(A) op(B) + beta C, C of m x n elements; op by letter: 'N' as stored, 'T' transposed, 'C' conjugate

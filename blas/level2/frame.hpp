@@ -1,0 +1,30 @@
+// What every matrix-vector driver asks before it opens a region.
+#pragma once
+
+#include <algorithm>
+
+#include "core/serv/services.hpp"
+#include "orvo/serv.h"
+
+namespace orvo::level2 {
+
+/// Threads that a call may have; 1 on processors that the drivers are not tuned for.
+inline int64_t thread_budget() {
+  if (orvo_serv_cpu_detect() < 2 || !orvo_serv_tavrin_cpu()) return 1;
+  return std::max(1, orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS));
+}
+
+/// The same for operations that also keep to one thread while the results of an older instruction set are asked for.
+inline int64_t reproducible_thread_budget() {
+  const int mode = orvo_serv_cbwr_get(1), branch = orvo_serv_cbwr_get_auto_branch();
+  const bool old_set = (mode >= 3 && mode <= 7) || (mode == 2 && branch >= 4 && branch <= 7);
+  return old_set ? 1 : thread_budget();
+}
+
+/// Whether a call may be divided. The parts of a refused argument can look sound (a leading dimension below the row
+/// count) or be refused by every thread: such a call goes to the sequential kernel whole, which reports it once.
+constexpr bool sound(int64_t rows, int64_t ld, int64_t incx, int64_t incy = 1) {
+  return ld >= std::max<int64_t>(1, rows) && incx != 0 && incy != 0;
+}
+
+}  // namespace orvo::level2

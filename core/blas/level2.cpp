@@ -1,0 +1,33 @@
+#include "core/blas/level2.hpp"
+
+#include "core/blas/openblas.hpp"
+
+using namespace orvo;
+
+template <class T>
+void orvo_blas_xgemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx,
+                     T beta, T* y, int64_t incy) {
+  const char letter = is_trans(trans) ? trans : '?';  // OpenBLAS would take others too
+  blas_routines<T>::gemv(&letter, &m, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);
+}
+
+template <class T>
+void orvo_blas_xger(int64_t m, int64_t n, T alpha, const T* x, int64_t incx, const T* y, int64_t incy, T* a,
+                    int64_t lda) {
+  blas_routines<T>::ger(&m, &n, &alpha, x, &incx, y, &incy, a, &lda);
+}
+
+template <class T>
+void orvo_blas_xgerc(int64_t m, int64_t n, T alpha, const T* x, int64_t incx, const T* y, int64_t incy, T* a,
+                     int64_t lda) {
+  if constexpr (is_complex<T>)
+    blas_routines<T>::gerc(&m, &n, &alpha, x, &incx, y, &incy, a, &lda);
+  else
+    orvo_blas_xger(m, n, alpha, x, incx, y, incy, a, lda);
+}
+
+#define INSTANTIATE(p, T)                                                                                         \
+  template void orvo_blas_xgemv(char, int64_t, int64_t, T, const T*, int64_t, const T*, int64_t, T, T*, int64_t); \
+  template void orvo_blas_xger(int64_t, int64_t, T, const T*, int64_t, const T*, int64_t, T*, int64_t);           \
+  template void orvo_blas_xgerc(int64_t, int64_t, T, const T*, int64_t, const T*, int64_t, T*, int64_t);
+ORVO_FOR_EACH_PRECISION(INSTANTIATE)

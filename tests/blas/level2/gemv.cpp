@@ -1,0 +1,94 @@
+#include "blas/level2/level2.hpp"
+#include "blas/level2/plan.hpp"
+#include "tests/support/settings.hpp"
+#include "tests/support/vector.hpp"
+
+using namespace orvo;
+using namespace orvo::test;
+
+/// alpha op(A) x + beta y by definition
+template <class T>
+static strided<T> expected(char trans, T alpha, const matrix<T>& a, const strided<T>& x, T beta, strided<T> y) {
+  for (int64_t i = 0; i < y.n; ++i) {
+    T sum(0);
+    for (int64_t k = 0; alpha != T(0) && k < x.n; ++k)
+      sum += (trans == 'N' ? a(i, k) : trans == 'C' ? conjugate(a(k, i)) : a(k, i)) * x[k];
+    y[i] = scaled(beta, y[i]) + alpha * sum;
+  }
+  return y;
+}
+
+template <class T>
+static void check(char trans, int64_t m, int64_t n, T alpha, T beta, int64_t incx, int64_t incy) {
+  const bool plain = trans == 'N';
+  auto a = matrix<T>::random(m, n, 3);
+  const auto x = strided<T>::random(plain ? n : m, incx, 2);
+  auto y = strided<T>::random(plain ? m : n, incy, 3);
+  if (alpha == T(0)) a.fill(nan_value<T>());
+  if (beta == T(0)) y.fill(nan_value<T>());
+  const auto wanted = expected(trans, alpha, a, x, beta, y);
+  orvo_blas_gemv(trans, m, n, alpha, a.ptr(), a.ld, x.ptr(), incx, beta, y.ptr(), incy);
+  EXPECT_TRUE(near(y, wanted, static_cast<double>(x.n))) << trans << " " << m << " x " << n << ", alpha " << alpha
+                                                         << ", beta " << beta << ", increments " << incx << " " << incy;
+}
+
+template <class T>
+class gemv : public ::testing::Test {};
+TYPED_TEST_SUITE(gemv, precisions);
+
+TYPED_TEST(gemv, any_shape_letter_factor_and_increment) {
+  using T = TypeParam;
+  for (const int threads : {1, 3, 8, 17}) {
+    SCOPED_TRACE(threads);
+    const with_threads team(threads);
+    for (const char trans : {'N', 'T', 'C'}) {
+      // one element, small, both sides divided, y in one part of all, x divided
+      for (const auto& [m, n] :
+           {std::pair{1, 1}, {7, 40}, {301, 259}, {20, 2000}, {2000, 20}, {20011, 11}, {11, 20011}}) {
+        check(trans, m, n, T(0.5), T(0), 1, 1);
+        check(trans, m, n, T(2), T(-1.5), -1, 2);
+        check(trans, m, n, T(1), T(1), 3, -2);
+        check(trans, m, n, T(0), T(0.5), 1, 1);
+      }
+    }
+  }
+}
+
+TYPED_TEST(gemv, without_work_memory) {
+  using T = TypeParam;
+  const with_threads team(4);
+  with_failing_allocations([&] { check('T', 20011, 5, T(1), T(2), 1, 1); }, [](int64_t) {});
+}
+
+TYPED_TEST(gemv, refused_arguments_touch_nothing) {
+  using T = TypeParam;
+  const with_threads team(4);
+  const auto a = matrix<T>::random(400, 400);
+  const auto x = strided<T>::random(400, 1);
+  auto y = strided<T>::random(400, 1, 2);
+  const auto before = y;
+  const auto call = [&](char trans, int64_t m, int64_t n, int64_t lda, int64_t incx, int64_t incy) {
+    orvo_blas_gemv(trans, m, n, T(1), a.ptr(), lda, x.ptr(), incx, T(0), y.ptr(), incy);
+  };
+  call('N', 0, 400, 400, 1, 1);
+  call('N', 400, -1, 400, 1, 1);
+  call('R', 400, 400, 400, 1, 1);
+  call('N', 400, 400, 399, 1, 1);
+  call('T', 400, 400, 400, 0, 1);
+  call('T', 400, 400, 400, 1, 0);
+  EXPECT_TRUE(near(y, before, 0));
+}
+
+TEST(gemv_plan, thread_counts) {
+  using level2::gemv_threads;
+  const auto plain = [](int64_t m, int64_t n, int64_t budget) {
+    return gemv_threads<double>(false, n, m, budget, true);
+  };
+  EXPECT_EQ(plain(1000, 1000, 4), 4);
+  EXPECT_EQ(plain(20, 191, 2), 1);  // 8 rows a thread: worth it from 1536 elements on
+  EXPECT_EQ(plain(20, 192, 2), 2);
+  EXPECT_EQ(gemv_threads<float>(false, 192, 20, 2, true), 1);
+  EXPECT_EQ(plain(10, 10000, 4), 4);  // x is divided
+  EXPECT_EQ(gemv_threads<double>(true, 100, 100, 16, true), 3);
+  EXPECT_EQ(gemv_threads<double>(true, 100, 100, 16, false), 1);
+}
