@@ -31,6 +31,7 @@ struct orvo_core_answers {
   int64_t panel_m = 512, panel_n = 512, panel_k = 1024;  // largest packed panel
   int64_t group_limit = 0;                               // threads that share one panel; 0: as the driver presets it
 
+  int card_status = 0;     // orvo_serv_zep_get_status
   int64_t fail_count = 1;  // allocations that fail in a row
 };
 
@@ -39,6 +40,8 @@ struct orvo_test_seam : orvo_core_answers {
   std::atomic<int64_t> fail_allocation{-1};
   std::atomic<int64_t> allocations{0};  // asked for so far
   std::atomic<int64_t> live_blocks{0};  // not yet released
+
+  std::atomic<int64_t> offers{0};  // calls offered to coprocessor cards so far
 };
 
 extern ORVO_CORE_API orvo_test_seam orvo_core_seam;

@@ -32,6 +32,16 @@ struct level3_call {
     orvo_blas_gemm_map_thread_to_kernel(info, kernels.map);
     orvo_blas_gemm_initialize_kernel_info(params, a, b, result(), kernels.map, kernels);
   }
+  /// How deep the core packs its panels: the step of drivers that walk along the diagonal of A
+  int64_t panel_depth() const {
+    orvo_blas_thread_info plan = info;
+    plan.compute_mode = mode_direct;
+    orvo_blas_kernel_map map{};
+    orvo_blas_gemm_buffers<T> buffers;
+    orvo_blas_gemm_map_thread_to_kernel(plan, map);
+    orvo_blas_gemm_initialize_buffers(a, b, map, buffers);
+    return buffers.panel_k;
+  }
   /// The whole operation on the operands as they are described now, by this thread alone
   void run_kernel() { kernels.kernel(params, a, b, result(), nullptr, &kernels); }
   /// The same when nothing but the core's sequential routine is wanted

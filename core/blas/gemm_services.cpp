@@ -26,11 +26,6 @@ void orvo_blas_gemm_map_thread_to_kernel(orvo_blas_thread_info& info, orvo_blas_
 namespace {
 
 template <class T>
-char letter_of(const orvo_blas_matrix_desc<T>& x) {
-  return x.kind & kind_n ? 'N' : x.kind & kind_c ? 'C' : 'T';
-}
-
-template <class T>
 void scale(const orvo_blas_matrix_desc<T>& x, const T& factor) {
   orvo_blas_gemm_mscale(x.rows, x.cols, factor, x.base, x.ld);
 }
@@ -84,18 +79,54 @@ void product(const orvo_blas_call_params<T>& p, const orvo_blas_matrix_desc<T>& 
   if (c->rows <= 0 || c->cols <= 0) return;
   if (packed) {
     const orvo_blas_matrix_desc<T>& panel = packed->a_panel;
-    orvo_blas_xgemm('T', letter_of(b), c->rows, c->cols, panel.rows, T(1), panel.base, std::max<int64_t>(panel.rows, 1),
+    orvo_blas_xgemm('T', b.trans(), c->rows, c->cols, panel.rows, T(1), panel.base, std::max<int64_t>(panel.rows, 1),
                     b.base, b.ld, p.beta, c->base, c->ld);
   } else {
-    orvo_blas_xgemm(letter_of(a), letter_of(b), c->rows, c->cols, a.cols, p.alpha, a.base, a.ld, b.base, b.ld, p.beta,
+    orvo_blas_xgemm(a.trans(), b.trans(), c->rows, c->cols, a.cols, p.alpha, a.base, a.ld, b.base, b.ld, p.beta,
                     c->base, c->ld);
   }
 }
 
+/// Products with a symmetric A and operations with a triangular one, the latter in place on B
 template <class T>
-void product_alone(const orvo_blas_call_params<T>& p, const orvo_blas_matrix_desc<T>& a,
-                   const orvo_blas_matrix_desc<T>& b, const orvo_blas_matrix_desc<T>* c) {
-  product<T>(p, a, b, c, nullptr, nullptr);
+void one_sided_operation(const orvo_blas_call_params<T>& p, const orvo_blas_matrix_desc<T>& a,
+                         const orvo_blas_matrix_desc<T>& b, const orvo_blas_matrix_desc<T>* c,
+                         const orvo_blas_gemm_buffers<T>*, const orvo_blas_kernel_info<T>*) {
+  if (b.rows <= 0 || b.cols <= 0) return;
+  const char side = p.side_code == 0 ? 'L' : 'R', uplo = a.kind & kind_upper ? 'U' : 'L';
+  if (c) {
+    const auto routine = p.op == blas_op::hemm ? orvo_blas_xhemm<T> : orvo_blas_xsymm<T>;
+    routine(side, uplo, b.rows, b.cols, p.alpha, a.base, a.ld, b.base, b.ld, p.beta, c->base, c->ld);
+  } else {
+    const auto routine = p.op == blas_op::trmm ? orvo_blas_xtrmm<T> : orvo_blas_xtrsm<T>;
+    routine(side, uplo, a.trans(), a.kind & kind_unit ? 'U' : 'N', b.rows, b.cols, p.alpha, a.base, a.ld, b.base, b.ld);
+  }
+}
+
+template <class T, auto kernel>
+void alone(const orvo_blas_call_params<T>& p, const orvo_blas_matrix_desc<T>& a, const orvo_blas_matrix_desc<T>& b,
+           const orvo_blas_matrix_desc<T>* c) {
+  kernel(p, a, b, c, nullptr, nullptr);
+}
+
+// --- a packed piece of a triangular op(A): its row i crosses the diagonal at depth offset + i
+
+template <class T>
+void unit_diagonal(const orvo_blas_matrix_desc<T>& packed, int64_t offset) {
+  for (int64_t i = std::max<int64_t>(0, -offset); i < packed.cols && offset + i < packed.rows; ++i)
+    *packed.at(offset + i, i) = T(1);
+}
+
+/// C = op(A) B in place, for rows whose diagonal lies within the piece. C holds what B has at those depths. Nothing on
+/// the far side of the diagonal is read.
+template <class T, bool upper>
+void triangle_piece(const T& one, const orvo_blas_matrix_desc<T>& a, const orvo_blas_matrix_desc<T>& b, const T&,
+                    const orvo_blas_matrix_desc<T>& c, const int64_t& offset) {
+  const int64_t first = upper ? offset + c.rows : 0, last = upper ? a.rows : offset;
+  orvo_blas_xtrmm('L', upper ? 'L' : 'U', 'T', 'N', c.rows, c.cols, one, a.base + offset, a.rows, c.base, c.ld);
+  if (first < last)
+    orvo_blas_xgemm('T', 'N', c.rows, c.cols, last - first, one, a.base + first, a.rows, b.base + first, b.rows, one,
+                    c.base, c.ld);
 }
 
 // --- packed panels
@@ -126,15 +157,25 @@ void release(orvo_blas_gemm_buffers<T>& b) {
 }  // namespace
 
 template <class T>
-void orvo_blas_gemm_initialize_kernel_info(const orvo_blas_call_params<T>&, const orvo_blas_matrix_desc<T>&,
+void orvo_blas_gemm_initialize_kernel_info(const orvo_blas_call_params<T>& p, const orvo_blas_matrix_desc<T>& a,
                                            const orvo_blas_matrix_desc<T>&, const orvo_blas_matrix_desc<T>*,
                                            const orvo_blas_kernel_map&, orvo_blas_kernel_info<T>& info) {
   info.copy_a = copy_a<T>;
   info.copy_b = copy_b<T>;
   info.block_kernel = packed_product<T>;
   info.scale_c = scale<T>;
-  info.kernel = product<T>;
-  info.fallback = product_alone<T>;
+  switch (p.op) {
+    case blas_op::symm:
+    case blas_op::hemm:
+    case blas_op::trmm:
+    case blas_op::trsm:
+      info.kernel = one_sided_operation<T>;
+      info.fallback = alone<T, one_sided_operation<T>>;
+      info.unit_diagonal = unit_diagonal<T>;
+      info.triangle_piece = a.op_is_upper() ? triangle_piece<T, true> : triangle_piece<T, false>;
+      break;
+    default: info.kernel = product<T>; info.fallback = alone<T, product<T>>;
+  }
 }
 
 template <class T>

@@ -72,6 +72,10 @@ struct orvo_blas_matrix_desc {
   }
   /// Whether op(X) is the stored matrix transposed (any letter but N)
   bool transposed() const { return !(kind & kind_n); }
+  /// The letter under which a published routine takes op(X) from `base`
+  char trans() const { return kind & kind_n ? 'N' : kind & kind_c ? 'C' : 'T'; }
+  /// Whether a triangular op(X) is the upper one; transposing the stored triangle turns it over.
+  bool op_is_upper() const { return static_cast<bool>(kind & kind_upper) != transposed(); }
 
   static T* address(int64_t i, int64_t j, const orvo_blas_matrix_desc& d) { return d.base + i + j * d.ld; }
   static T* address_trans(int64_t i, int64_t j, const orvo_blas_matrix_desc& d) { return d.base + j + i * d.ld; }
