@@ -1,0 +1,22 @@
+// Whether a triangular multiply or solve deserves threads: functions of the sizes alone.
+#pragma once
+
+#include "core/types.hpp"
+
+/// Whether an operation with a triangle of order `order` is too small for a team whose threads take `share` right-hand
+/// sides each (columns of B when A stands on the left, rows otherwise).
+template <class T>
+constexpr bool triangular_is_small(bool left, int64_t order, int64_t share) {
+  constexpr bool single = std::is_same_v<orvo::real_of<T>, float>;
+  constexpr double weight = orvo::is_complex<T> && !single ? 2 : 1;
+  const double triangle = weight * order * (order + 1) / 256, rectangle = weight * order * share / 128;
+
+  if constexpr (orvo::is_complex<T>) {
+    if (left) return triangle < 1 && rectangle < 2;
+    return share <= (single ? 4 : 2) || rectangle < 3;
+  } else {
+    if (left) return (triangle < 1 && rectangle < 6) || triangle + rectangle <= 6;
+    if (single) return share < 16 || triangle + rectangle < 16;
+    return (triangle <= 1 && rectangle < 4) || triangle + rectangle <= 10;
+  }
+}
