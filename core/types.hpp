@@ -64,4 +64,8 @@ constexpr char upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c
 /// Whether a letter names A itself, its transpose or its conjugate transpose
 constexpr bool is_trans(char c) { return upper(c) == 'N' || upper(c) == 'T' || upper(c) == 'C'; }
 
+/// The number of blocks of `size` that cover n, and the length that they cover
+constexpr int64_t ceil_div(int64_t n, int64_t size) { return (n + size - 1) / size; }
+constexpr int64_t round_up(int64_t n, int64_t unit) { return ceil_div(n, unit) * unit; }
+
 }  // namespace orvo

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <cstdint>
 
+#include "core/types.hpp"
+
 namespace orvo {
 
 struct range {
@@ -42,7 +44,7 @@ constexpr range split_even(int64_t n, int64_t p, int64_t t) {
 
 /// Whole granules of g things, the first members one more; the last thing may end short:  10 by 4 over 2 -> 8 2
 constexpr range split_granules(int64_t n, int64_t g, int64_t p, int64_t t) {
-  const range r = split_remainder_first((n + g - 1) / g, p, t);
+  const range r = split_remainder_first(ceil_div(n, g), p, t);
   return {std::min(n, r.first * g), std::min(n, r.last * g)};
 }
 

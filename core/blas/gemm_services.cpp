@@ -131,8 +131,6 @@ void triangle_piece(const T& one, const orvo_blas_matrix_desc<T>& a, const orvo_
 
 // --- packed panels
 
-constexpr int64_t round_up(int64_t x, int64_t unit) { return (x + unit - 1) / unit * unit; }
-
 template <class T>
 void allocate(orvo_blas_gemm_buffers<T>& b) {
   const int64_t a_size = b.panel_k * b.panel_m, b_size = b.panel_k * b.panel_n;
@@ -140,8 +138,8 @@ void allocate(orvo_blas_gemm_buffers<T>& b) {
   switch (b.panel_kind) {
     case 1: bytes = a_size * sizeof(T); break;
     case 2: bytes = b_size * sizeof(T); break;
-    case 4: bytes = b.panel_copies * round_up(b_size * sizeof(T) + b.panel_offset, b.panel_align); break;
-    case 5: bytes = b.panel_copies * round_up(a_size * sizeof(T) + b.a_extra, b.a_align); break;
+    case 4: bytes = b.panel_copies * orvo::round_up(b_size * sizeof(T) + b.panel_offset, b.panel_align); break;
+    case 5: bytes = b.panel_copies * orvo::round_up(a_size * sizeof(T) + b.a_extra, b.a_align); break;
     default: break;  // a thread's own record only carries views of panels that others hold
   }
   b.memory = orvo_serv_allocate(bytes, 128);

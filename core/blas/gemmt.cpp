@@ -49,7 +49,7 @@ struct triangle_product {
   /// Two triangles of half the order and the square between them
   void triangle(int64_t s, int64_t n) const {
     if (n <= tile) return diagonal_tile(s, n);
-    const int64_t half = (n / 2 + tile - 1) / tile * tile;
+    const int64_t half = orvo::round_up(n / 2, tile);
     triangle(s, half);
     if (upper)
       rectangle(s, s + half, half, n - half);
