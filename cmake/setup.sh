@@ -1,6 +1,9 @@
-# Sourced by ./run and ./test: installs what is missing and builds.
+# Sourced by ./run and ./test: installs what is missing and builds. $preset names the configuration (CMakePresets.json).
 
+preset=${preset:-release}
 packages=(g++ cmake ninja-build libopenblas64-serial-dev libopenblas64-0-openmp gfortran libgtest-dev libbenchmark-dev)
+[ "$preset" = tsan ] && packages+=(clang libclang-rt-dev libomp-dev)
+build_folder=build; [ "$preset" = release ] || build_folder+=-$preset
 
 missing=()
 for package in "${packages[@]}"; do
@@ -15,9 +18,9 @@ fi
 
 # build TARGET: configures once, then builds what has changed; quiet unless something fails
 build() {
-  local log=build/build.log
-  mkdir -p build
-  { [ -f build/build.ninja ] || cmake --preset release; } >"$log" 2>&1 || { cat "$log"; return 1; }
+  local log=$build_folder/build.log
+  mkdir -p "$build_folder"
+  { [ -f "$build_folder/build.ninja" ] || cmake --preset "$preset"; } >"$log" 2>&1 || { cat "$log"; return 1; }
   echo "building $1"
-  ninja -C build "$1" >"$log" 2>&1 || { grep -vE '^\[[0-9]+/[0-9]+\]' "$log" | tail -n 60; return 1; }
+  ninja -C "$build_folder" "$1" >"$log" 2>&1 || { grep -vE '^\[[0-9]+/[0-9]+\]' "$log" | tail -n 60; return 1; }
 }

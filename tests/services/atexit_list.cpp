@@ -96,5 +96,6 @@ TEST(atexit_list, the_end_of_the_process_runs_nothing) {
     ending = true;
     exit(slot < PTHREAD_KEYS_MAX ? 0 : 1);
   };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a fresh process, not in a copy of this one
   EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
 }

@@ -41,3 +41,22 @@ TEST(team, barriers_publish_what_was_written_before_them) {
     EXPECT_EQ(wrong, 0);
   }
 }
+
+#ifdef __SANITIZE_THREAD__
+#define ORVO_THREAD_SANITIZER
+#elif defined(__has_feature)
+#if __has_feature(thread_sanitizer)
+#define ORVO_THREAD_SANITIZER
+#endif
+#endif
+#ifdef ORVO_THREAD_SANITIZER
+TEST(team, the_sanitizer_finds_a_race) {
+  const auto race = [] {
+    int64_t sum = 0;
+    run_team(4, [&](int64_t thread, int64_t) { sum += thread; });
+    exit(sum < 0);
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(race(), testing::ExitedWithCode(66), "data race");
+}
+#endif

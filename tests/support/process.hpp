@@ -6,6 +6,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <map>
 #include <optional>
 #include <string>
@@ -14,7 +15,19 @@ namespace orvo::test {
 
 using environment = std::map<std::string, std::string>;
 
-/// What ask() returns in a copy of this process that has just these variables; nothing when the copy fails. The test
+/// Leaves none of the variables that the library reads.
+inline void clear_settings() {
+  for (char** variable = environ; *variable;) {
+    const std::string name(*variable, strcspn(*variable, "="));
+    const auto starts = [&](const char* with) { return name.rfind(with, 0) == 0; };
+    if (starts("ORVO_") || starts("OMP_NUM") || starts("OMPI_") || starts("MPI_") || starts("Q_MPI_"))
+      unsetenv(name.c_str());
+    else
+      ++variable;
+  }
+}
+
+/// What ask() returns in a copy of this process that has these settings alone; nothing when the copy fails. The test
 /// program must not have opened a parallel region before, nor asked the library: the copy would inherit the answers.
 template <class Ask>
 auto in_process(const environment& variables, Ask&& ask) {
@@ -24,7 +37,7 @@ auto in_process(const environment& variables, Ask&& ask) {
   fflush(nullptr);
   const pid_t child = fork();
   if (child == 0) {
-    clearenv();
+    clear_settings();
     for (const auto& [name, value] : variables) setenv(name.c_str(), value.c_str(), 1);
     const auto own = ask();
     _exit(write(ends[1], &own, sizeof own) == sizeof own ? 0 : 1);
