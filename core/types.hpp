@@ -1,6 +1,7 @@
 // The types that the library computes with, and what the templates over them ask.
 #pragma once
 
+#include <cmath>
 #include <complex>
 #include <cstddef>
 #include <cstdint>
@@ -57,6 +58,15 @@ constexpr T conjugate(T x) {
 template <class T>
 constexpr T scaled(T beta, T y) {
   return beta == T(0) ? T(0) : beta == T(1) ? y : beta * y;
+}
+
+/// |x|, of complex numbers |re x| + |im x|: what the BLAS sums up and searches for
+template <class T>
+real_of<T> magnitude(T x) {
+  if constexpr (is_complex<T>)
+    return std::abs(x.real()) + std::abs(x.imag());
+  else
+    return std::abs(x);
 }
 
 /// Option letters compare without regard to case.

@@ -12,7 +12,89 @@
 
 ORVO_BEGIN_DECLS
 
-/* ---- Level 1: vectors ---- */
+/* ---- Level 1: vectors ----
+ *
+ * The elements of a vector x lie incx apart, the first one at x; with a negative increment the last one lies there,
+ * with increment 0 all are the same. Below n = 1 nothing happens and sums are 0. The vectors of a call may not overlap.
+ * The same call on the same number of threads gives the same bits. */
+
+/* axpy: y = alpha x + y    axpby: y = alpha x + beta y    scal: x = alpha x    copy: y = x    swap: x and y exchanged
+ * scal does nothing unless incx > 0. The _direct form always runs on the calling thread. */
+#define ORVO_DECLARE(p, T)                                                                                             \
+  ORVO_API void orvo_blas_##p##axpy(const int64_t* n, const T* alpha, const T* x, const int64_t* incx, T* y,           \
+                                    const int64_t* incy);                                                              \
+  ORVO_API void orvo_blas_##p##axpy_direct(const int64_t* n, const T* alpha, const T* x, const int64_t* incx, T* y,    \
+                                           const int64_t* incy);                                                       \
+  ORVO_API void orvo_blas_##p##axpby(const int64_t* n, const T* alpha, const T* x, const int64_t* incx, const T* beta, \
+                                     T* y, const int64_t* incy);                                                       \
+  ORVO_API void orvo_blas_##p##scal(const int64_t* n, const T* alpha, T* x, const int64_t* incx);                      \
+  ORVO_API void orvo_blas_##p##copy(const int64_t* n, const T* x, const int64_t* incx, T* y, const int64_t* incy);     \
+  ORVO_API void orvo_blas_##p##swap(const int64_t* n, T* x, const int64_t* incx, T* y, const int64_t* incy);
+ORVO_FOR_EACH_PRECISION(ORVO_DECLARE)
+#undef ORVO_DECLARE
+
+/* (x, y) = (c x + s y, c y - conj(s) x) with a real c; s of x's type, or real as well (csrot, zdrot).
+ * csscal, zdscal: x = alpha x with a real alpha */
+#define ORVO_DECLARE(p, T, R, S)                                                                                       \
+  ORVO_API void orvo_blas_##p##rot(const int64_t* n, T* x, const int64_t* incx, T* y, const int64_t* incy, const R* c, \
+                                   const S* s);
+ORVO_DECLARE(s, float, float, float)
+ORVO_DECLARE(d, double, double, double)
+ORVO_DECLARE(c, orvo_complex8, float, orvo_complex8)
+ORVO_DECLARE(z, orvo_complex16, double, orvo_complex16)
+ORVO_DECLARE(cs, orvo_complex8, float, float)
+ORVO_DECLARE(zd, orvo_complex16, double, double)
+#undef ORVO_DECLARE
+#define ORVO_DECLARE(p, T, R) \
+  ORVO_API void orvo_blas_##p##scal(const int64_t* n, const R* alpha, T* x, const int64_t* incx);
+ORVO_FOR_EACH_REAL_FACTOR(ORVO_DECLARE)
+#undef ORVO_DECLARE
+
+/* (x, y) = H (x, y). param holds a flag, then h11, h21, h12, h22. Flag -1: all four count; 0: the diagonal is 1;
+ * 1: h12 = 1 and h21 = -1; -2: H is the identity */
+#define ORVO_DECLARE(p, T)                                                                                  \
+  ORVO_API void orvo_blas_##p##rotm(const int64_t* n, T* x, const int64_t* incx, T* y, const int64_t* incy, \
+                                    const T* param);
+ORVO_FOR_EACH_REAL(ORVO_DECLARE)
+#undef ORVO_DECLARE
+
+/* The sum of x_i y_i. dsdot adds up single-precision vectors in double precision; so does sdsdot, which also adds sb.
+ */
+#define ORVO_DECLARE(name, T, R) \
+  ORVO_API R orvo_blas_##name(const int64_t* n, const T* x, const int64_t* incx, const T* y, const int64_t* incy);
+ORVO_DECLARE(sdot, float, float)
+ORVO_DECLARE(sdot_direct, float, float)
+ORVO_DECLARE(ddot, double, double)
+ORVO_DECLARE(ddot_direct, double, double)
+ORVO_DECLARE(dsdot, float, double)
+#undef ORVO_DECLARE
+ORVO_API float orvo_blas_sdsdot(const int64_t* n, const float* sb, const float* x, const int64_t* incx, const float* y,
+                                const int64_t* incy);
+
+/* dotu: *result = the sum of x_i y_i    dotc: of conj(x_i) y_i */
+#define ORVO_DECLARE(name, T)                                                                              \
+  ORVO_API void orvo_blas_##name(T* result, const int64_t* n, const T* x, const int64_t* incx, const T* y, \
+                                 const int64_t* incy);
+ORVO_DECLARE(cdotu, orvo_complex8)
+ORVO_DECLARE(cdotc, orvo_complex8)
+ORVO_DECLARE(zdotu, orvo_complex16)
+ORVO_DECLARE(zdotc, orvo_complex16)
+#undef ORVO_DECLARE
+
+/* asum: the sum of |x_i|, of complex elements |re x_i| + |im x_i|; 0 unless incx > 0    nrm2: the Euclidean norm */
+#define ORVO_DECLARE(p, T, R)                                                        \
+  ORVO_API R orvo_blas_##p##asum(const int64_t* n, const T* x, const int64_t* incx); \
+  ORVO_API R orvo_blas_##p##nrm2(const int64_t* n, const T* x, const int64_t* incx);
+ORVO_FOR_EACH_REAL_RESULT(ORVO_DECLARE)
+#undef ORVO_DECLARE
+
+/* The first index, counted from 1, of the largest (amax) or smallest (amin) magnitude as asum takes it; 0 unless n and
+ * incx are positive */
+#define ORVO_DECLARE(p, T)                                                                  \
+  ORVO_API int64_t orvo_blas_i##p##amax(const int64_t* n, const T* x, const int64_t* incx); \
+  ORVO_API int64_t orvo_blas_i##p##amin(const int64_t* n, const T* x, const int64_t* incx);
+ORVO_FOR_EACH_PRECISION(ORVO_DECLARE)
+#undef ORVO_DECLARE
 
 /* ---- Level 2: a matrix and vectors ---- */
 

@@ -26,4 +26,9 @@ typedef double _Complex orvo_complex16;
 #define ORVO_FOR_EACH_COMPLEX(X) X(c, orvo_complex8) X(z, orvo_complex16)
 #define ORVO_FOR_EACH_PRECISION(X) ORVO_FOR_EACH_REAL(X) ORVO_FOR_EACH_COMPLEX(X)
 
+/* X(letters, type, real type) for routines with a real result (scasum), and for those with a real factor (csscal) */
+#define ORVO_FOR_EACH_REAL_RESULT(X) \
+  X(s, float, float) X(d, double, double) X(sc, orvo_complex8, float) X(dz, orvo_complex16, double)
+#define ORVO_FOR_EACH_REAL_FACTOR(X) X(cs, orvo_complex8, float) X(zd, orvo_complex16, double)
+
 #endif

@@ -1,0 +1,126 @@
+// The kernels that write vectors. Each is one formula over the pairs (x_i, y_i).
+#include "core/blas/level1.hpp"
+#include "core/blas/pack.hpp"
+
+using namespace orvo;
+
+namespace {
+
+template <class T>
+using element = std::remove_const_t<T>;
+
+/// formula(x_i, y_i) for i = 0, 1, ..., on whole registers where both vectors are contiguous. Vectors of const elements
+/// are only read.
+template <class X, class Y, class Formula>
+void for_each_pair(int64_t n, X* x, int64_t incx, Y* y, int64_t incy, const Formula& formula) {
+  if (n < 1) return;
+  if (incx == 1 && incy == 1) {
+    constexpr int64_t size = pack<element<X>>::size;
+    const X* const end = x + n / size * size;
+    for (; x != end; x += size, y += size) {
+      auto a = pack<element<X>>::load(x);
+      auto b = pack<element<Y>>::load(y);
+      formula(a, b);
+      if constexpr (!std::is_const_v<X>) a.store(x);
+      if constexpr (!std::is_const_v<Y>) b.store(y);
+    }
+    n %= size;
+  }
+  if (incx < 0) x -= (n - 1) * incx;
+  if (incy < 0) y -= (n - 1) * incy;
+  for (; n > 0; --n, x += incx, y += incy) formula(*x, *y);
+}
+
+/// y = alpha x; x may be y
+template <class T, class S>
+void multiply(int64_t n, S alpha, const T* x, int64_t incx, T* y, int64_t incy) {
+  for_each_pair(n, x, incx, y, incy, [=](const auto& a, auto& b) { b = alpha * a; });
+}
+
+/// to = from in one piece; by its own assignment a complex number goes in two
+template <class V>
+void move_bits(const V& from, V& to) {
+  memcpy(static_cast<void*>(&to), &from, sizeof to);
+}
+
+}  // namespace
+
+template <class T>
+void orvo_blas_xaxpy(int64_t n, T alpha, const T* x, int64_t incx, T* y, int64_t incy) {
+  if (alpha == T(0)) return;
+  for_each_pair(n, x, incx, y, incy, [=](const auto& a, auto& b) { b = multiply_add(alpha, a, b); });
+}
+
+template <class T>
+void orvo_blas_xaxpby(int64_t n, T alpha, const T* x, int64_t incx, T beta, T* y, int64_t incy) {
+  const T zero = 0;
+  if (alpha == zero && beta == zero)
+    orvo_blas_xcopy(n, &zero, 0, y, incy);
+  else if (alpha == zero)
+    multiply(n, beta, y, incy, y, incy);
+  else if (beta == zero)
+    multiply(n, alpha, x, incx, y, incy);
+  else
+    for_each_pair(n, x, incx, y, incy, [=](const auto& a, auto& b) { b = multiply_add(alpha, a, beta * b); });
+}
+
+template <class T, class S>
+void orvo_blas_xscal(int64_t n, S alpha, T* x, int64_t incx) {
+  if (incx > 0) multiply(n, alpha, x, incx, x, incx);
+}
+
+template <class T>
+void orvo_blas_xcopy(int64_t n, const T* x, int64_t incx, T* y, int64_t incy) {
+  for_each_pair(n, x, incx, y, incy, [](const auto& a, auto& b) { move_bits(a, b); });
+}
+
+template <class T>
+void orvo_blas_xswap(int64_t n, T* x, int64_t incx, T* y, int64_t incy) {
+  for_each_pair(n, x, incx, y, incy, [](auto& a, auto& b) {
+    const auto former = a;
+    move_bits(b, a);
+    move_bits(former, b);
+  });
+}
+
+template <class T, class S>
+void orvo_blas_xrot(int64_t n, T* x, int64_t incx, T* y, int64_t incy, real_of<T> c, S s) {
+  for_each_pair(n, x, incx, y, incy, [=, t = conjugate(s)](auto& a, auto& b) {
+    const auto rotated = c * a + s * b;
+    b = c * b - t * a;
+    a = rotated;
+  });
+}
+
+template <class T>
+void orvo_blas_xrotm(int64_t n, T* x, int64_t incx, T* y, int64_t incy, const T* param) {
+  const T flag = param[0];
+  if (flag == -2) return;
+  T h11 = param[1], h21 = param[2], h12 = param[3], h22 = param[4];
+  if (!(flag < 0)) {
+    if (flag == 0)
+      h11 = h22 = 1;
+    else
+      h12 = 1, h21 = -1;
+  }
+  for_each_pair(n, x, incx, y, incy, [=](auto& a, auto& b) {
+    const auto rotated = h11 * a + h12 * b;
+    b = h21 * a + h22 * b;
+    a = rotated;
+  });
+}
+
+#define INSTANTIATE(p, T)                                                        \
+  template void orvo_blas_xaxpy(int64_t, T, const T*, int64_t, T*, int64_t);     \
+  template void orvo_blas_xaxpby(int64_t, T, const T*, int64_t, T, T*, int64_t); \
+  template void orvo_blas_xscal(int64_t, T, T*, int64_t);                        \
+  template void orvo_blas_xcopy(int64_t, const T*, int64_t, T*, int64_t);        \
+  template void orvo_blas_xswap(int64_t, T*, int64_t, T*, int64_t);              \
+  template void orvo_blas_xrot(int64_t, T*, int64_t, T*, int64_t, real_of<T>, T);
+ORVO_FOR_EACH_PRECISION(INSTANTIATE)
+#define INSTANTIATE_REAL(p, T) template void orvo_blas_xrotm(int64_t, T*, int64_t, T*, int64_t, const T*);
+ORVO_FOR_EACH_REAL(INSTANTIATE_REAL)
+#define INSTANTIATE_COMPLEX(p, T)                                  \
+  template void orvo_blas_xscal(int64_t, real_of<T>, T*, int64_t); \
+  template void orvo_blas_xrot(int64_t, T*, int64_t, T*, int64_t, real_of<T>, real_of<T>);
+ORVO_FOR_EACH_COMPLEX(INSTANTIATE_COMPLEX)

@@ -1,0 +1,96 @@
+// One processor register full of numbers. pack<T> has the arithmetic of a single number, so that a formula written once
+// for `auto` operands runs on an element or on a register of them, complex ones too; lanes<R> is the bare register.
+#pragma once
+
+#include <cstring>
+#include <limits>
+#include <type_traits>
+
+#include "core/types.hpp"
+
+namespace orvo {
+
+#ifdef __AVX__
+inline constexpr int64_t register_bytes = 32;
+#else
+inline constexpr int64_t register_bytes = 16;
+#endif
+
+template <class R>
+struct lanes_type {
+  typedef R type __attribute__((vector_size(register_bytes)));
+};
+template <class R>
+using lanes = typename lanes_type<R>::type;
+template <class R>
+inline constexpr int64_t lane_count = register_bytes / static_cast<int64_t>(sizeof(R));
+
+/// Consecutive numbers from memory, widened when R is wider than they are
+template <class R, class S>
+lanes<R> load_lanes(const S* from) {
+  typedef S source __attribute__((vector_size(lane_count<R> * sizeof(S))));
+  source s;
+  memcpy(&s, from, sizeof s);
+  asm("" : "+x"(s));  // or GCC reads the memory again for every use
+  return __builtin_convertvector(s, lanes<R>);
+}
+
+template <class R>
+lanes<R> absolute(lanes<R> x) {
+  using bits = std::conditional_t<sizeof(R) == 4, int32_t, int64_t>;
+  return (lanes<R>)((lanes<bits>)x & std::numeric_limits<bits>::max());
+}
+
+/// Neighbours exchanged: (re, im) becomes (im, re)
+template <class R>
+lanes<R> exchange_parts(lanes<R> x) {
+  if constexpr (lane_count<R> == 2)
+    return __builtin_shufflevector(x, x, 1, 0);
+  else if constexpr (lane_count<R> == 4)
+    return __builtin_shufflevector(x, x, 1, 0, 3, 2);
+  else
+    return __builtin_shufflevector(x, x, 1, 0, 3, 2, 5, 4, 7, 6);
+}
+
+template <class T>
+struct pack {
+  using real = real_of<T>;
+  static constexpr int64_t size = register_bytes / static_cast<int64_t>(sizeof(T));
+  lanes<real> v;
+
+  static pack load(const T* from) { return {load_lanes<real>(reinterpret_cast<const real*>(from))}; }
+  void store(T* to) const { memcpy(static_cast<void*>(to), &v, sizeof v); }
+
+  friend pack operator+(pack x, pack y) { return {x.v + y.v}; }
+  friend pack operator-(pack x, pack y) { return {x.v - y.v}; }
+  friend pack operator*(T a, pack x) {
+    if constexpr (is_complex<T>)
+      return {a.real() * x.v + turned(a.imag(), x.v)};
+    else
+      return {a * x.v};
+  }
+  friend pack operator*(real a, pack x) requires is_complex<T> { return {a * x.v}; }
+  /// a x + y
+  friend pack multiply_add(T a, pack x, pack y) {
+    if constexpr (is_complex<T>)
+      return {y.v + a.real() * x.v + turned(a.imag(), x.v)};
+    else
+      return {a * x.v + y.v};
+  }
+
+ private:
+  /// a i x
+  static lanes<real> turned(real a, lanes<real> x) {
+    lanes<real> signs;
+    for (int64_t k = 0; k < lane_count<real>; ++k) signs[k] = k % 2 ? 1 : -1;
+    return a * signs * exchange_parts<real>(x);
+  }
+};
+
+/// a x + y of single numbers, as pack has it
+template <class T>
+T multiply_add(T a, T x, T y) {
+  return a * x + y;
+}
+
+}  // namespace orvo
