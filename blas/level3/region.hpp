@@ -2,6 +2,7 @@
 // each thread copies of its own, and a step runs on them.
 #pragma once
 
+#include <algorithm>
 #include <new>
 
 #include "core/blas/gemm_services.hpp"
@@ -49,6 +50,15 @@ struct level3_call {
     info.compute_mode = mode_direct;
     choose_kernels();
     run_kernel();
+  }
+
+  /// Takes `group_cell` and `group_slot` from the first of the team's to those of the thread's own groups.
+  void join_groups() {
+    auto* slots = static_cast<orvo_blas_gemm_buffers<T>*>(info.group_slot);
+    info.group_cell2 = info.group_cell + std::max(info.group_id2, 0);
+    info.group_slot2 = slots + std::max(info.group_id2, 0);
+    info.group_cell += std::max(info.group_id, 0);
+    info.group_slot = slots + std::max(info.group_id, 0);
   }
 };
 

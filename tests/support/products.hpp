@@ -1,0 +1,76 @@
+// The check of every road to C = alpha op(A) op(B) + beta C: a test sets the thread count and the core's answers that
+// lead there, and gives sizes.
+#pragma once
+
+#include <string>
+
+#include "blas/level3/gemm.hpp"
+#include "core/blas/level3.hpp"
+#include "tests/support/matrix.hpp"
+
+namespace orvo::test {
+
+struct product_size {
+  int64_t m, n, k;
+  bool even_columns = false;  // leading dimensions that are multiples of 256; by default none is
+};
+
+/// Operands for one pair of letters. Everything that must not reach the result is NaN: C before a product with beta 0,
+/// and A and B when alpha is 0.
+template <class T>
+struct product_case {
+  char transa, transb;
+  int64_t m, n, k;
+  T alpha, beta;
+  matrix<T> a, b, c;
+
+  product_case(char transa_, char transb_, const product_size& s, T alpha_, T beta_)
+      : transa(transa_),
+        transb(transb_),
+        m(s.m),
+        n(s.n),
+        k(s.k),
+        alpha(alpha_),
+        beta(beta_),
+        a(operand(upper(transa) == 'N', s.m, s.k, s, 1)),
+        b(operand(upper(transb) == 'N', s.k, s.n, s, 2)),
+        c(operand(true, s.m, s.n, s, 3)) {
+    if (alpha == T(0)) a.fill(nan_value<T>()), b.fill(nan_value<T>());
+    if (beta == T(0)) c.fill(nan_value<T>());
+  }
+
+  /// The result of `product`, which takes the arguments of orvo_blas_gemm
+  template <class Product>
+  matrix<T> result(Product&& product) const {
+    matrix<T> r = c;
+    product(transa, transb, m, n, k, alpha, a.ptr(), a.ld, b.ptr(), b.ld, beta, r.ptr(), r.ld);
+    return r;
+  }
+  ::testing::AssertionResult correct(const matrix<T>& r) const {
+    if (!r.padding_intact()) return ::testing::AssertionFailure() << what() << ": wrote beside C";
+    const auto equal = near(r, result(orvo_blas_xgemm<T>), 2 * static_cast<double>(k) + 1);
+    return equal ? equal : ::testing::AssertionFailure() << what() << equal.message();
+  }
+
+ private:
+  static matrix<T> operand(bool plain, int64_t rows, int64_t cols, const product_size& s, unsigned seed) {
+    const int64_t r = plain ? rows : cols, c = plain ? cols : rows;
+    return matrix<T>::random(r, c, s.even_columns ? round_up(r, 256) - r : r % 2 ? 2 : 1, seed);
+  }
+  std::string what() const {
+    return std::string{transa, transb} + " " + std::to_string(m) + " x " + std::to_string(n) + " x " +
+           std::to_string(k) + " ";
+  }
+};
+
+/// Pairs of letters with beta 0, 0.5 and 1 in turn: all nine, or three when the matrices are large
+template <class T, class Product>
+void check_product(const product_size& size, Product&& product) {
+  const bool large = size.m * size.n + (size.m + size.n) * size.k > 500000;
+  for (int turn = 0; turn < 9; turn += large ? 4 : 1) {
+    const product_case<T> p("NtC"[turn / 3], "nTc"[turn % 3], size, T(2), T(real_of<T>(turn % 3) / 2));
+    ASSERT_TRUE(p.correct(p.result(product)));
+  }
+}
+
+}  // namespace orvo::test
