@@ -2,7 +2,7 @@
 
 preset=${preset:-release}
 packages=(g++ cmake ninja-build libopenblas64-serial-dev libopenblas64-0-openmp gfortran libgtest-dev libbenchmark-dev)
-[ "$preset" = tsan ] && packages+=(clang libclang-rt-dev libomp-dev)
+[ "$preset" = tsan ] && packages+=(clang-19 libclang-rt-19-dev libomp-19-dev)
 build_folder=build; [ "$preset" = release ] || build_folder+=-$preset
 
 missing=()
