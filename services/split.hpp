@@ -5,16 +5,10 @@
 #include <cmath>
 #include <cstdint>
 
+#include "core/range.hpp"
 #include "core/types.hpp"
 
 namespace orvo {
-
-struct range {
-  int64_t first, last;  // [first, last)
-  constexpr int64_t size() const { return last - first; }
-  constexpr bool empty() const { return last <= first; }
-  constexpr bool operator==(const range&) const = default;
-};
 
 /// The first n mod p members take one more:                    10 over 4 -> 3 3 2 2
 constexpr range split_remainder_first(int64_t n, int64_t p, int64_t t) {

@@ -1,0 +1,26 @@
+// Consecutive things, counted from 0
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+namespace orvo {
+
+struct range {
+  int64_t first, last;  // [first, last)
+  constexpr int64_t size() const { return last - first; }
+  constexpr bool empty() const { return last <= first; }
+  constexpr bool operator==(const range&) const = default;
+};
+
+/// The shortest range that holds both
+constexpr range hull(range a, range b) {
+  if (a.empty()) return b;
+  if (b.empty()) return a;
+  return {std::min(a.first, b.first), std::max(a.last, b.last)};
+}
+
+/// What both hold; may be empty
+constexpr range overlap(range a, range b) { return {std::max(a.first, b.first), std::min(a.last, b.last)}; }
+
+}  // namespace orvo

@@ -1,0 +1,43 @@
+// Sequential products with a matrix in compressed rows.
+#pragma once
+
+#include "core/range.hpp"
+#include "core/spblas/kernel_code.hpp"
+#include "core/spblas/views.hpp"
+
+/// What some rows of A contribute to C = alpha op(A) B + beta C; B and C have n columns, A is `a` as the code
+/// reads it.
+///
+/// When row_local(code), these rows of C are computed and written, no others. All other codes add to C, anywhere, and
+/// leave beta to the caller: contributions of different rows may be added in any order and into any number of copies.
+template <class T, class I>
+ORVO_CORE_API void orvo_spblas_csr_mmout_par(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>& a,
+                                             orvo::range rows, T alpha, orvo::spblas::dense<const T> b, T beta,
+                                             orvo::spblas::dense<T> c, int64_t n);
+
+namespace orvo::spblas {
+
+/// From the smallest to the largest of some indices, counted from 0
+template <class I>
+range index_window(const I* indx, range entries, I base) {
+  if (entries.empty()) return {0, 0};
+  I smallest = indx[entries.first], largest = smallest;
+  for (int64_t p = entries.first + 1; p < entries.last; ++p) {
+    smallest = std::min(smallest, indx[p]);
+    largest = std::max(largest, indx[p]);
+  }
+  return {int64_t{smallest} - base, int64_t{largest} - base + 1};
+}
+
+/// The columns between which the entries of some rows lie
+template <class T, class I>
+range column_window(const orvo_spblas_csr_arrays<T, I>& a, range rows) {
+  if (rows.empty()) return {0, 0};
+  if (a.three_arrays()) return index_window(a.indx, {a.begin(rows.first), a.end(rows.last - 1)}, a.base);
+  range window{0, 0};
+  for (int64_t i = rows.first; i < rows.last; ++i)
+    window = hull(window, index_window(a.indx, {a.begin(i), a.end(i)}, a.base));
+  return window;
+}
+
+}  // namespace orvo::spblas

@@ -1,0 +1,84 @@
+// Sparse matrices as their callers hold them: pointers, sizes and the index base. Nothing is owned or checked.
+#pragma once
+
+#include "core/types.hpp"
+
+/// Compressed rows: row i holds the entries pntrb[i] - base to pntre[i] - base - 1, in any order.
+template <class T, class I>
+struct orvo_spblas_csr_arrays {
+  int64_t rows, cols;
+  I base;
+  const T* val;
+  const I* indx;
+  const I *pntrb, *pntre;
+
+  int64_t begin(int64_t row) const { return int64_t{pntrb[row]} - base; }
+  int64_t end(int64_t row) const { return int64_t{pntre[row]} - base; }
+  /// Whether one array holds all row pointers, so that the rows lie one after another
+  bool three_arrays() const { return pntre == pntrb + 1; }
+};
+
+template <class T, class I>
+struct orvo_spblas_coo_arrays {
+  int64_t rows, cols, nnz;
+  I base;
+  const T* val;
+  const I *rowind, *colind;
+};
+
+/// val[i + d lval] = A(i, i + idiag[d]): positive diagonals lie above the main one.
+template <class T, class I>
+struct orvo_spblas_dia_arrays {
+  int64_t rows, cols;
+  const T* val;
+  int64_t lval;
+  const I* idiag;
+  int64_t ndiag;
+};
+
+/// Compressed rows of lb x lb blocks; sizes and indices count blocks.
+template <class T, class I>
+struct orvo_spblas_bsr_arrays {
+  int64_t rows, cols, lb;
+  I base;
+  bool blocks_by_rows;  // else each block is stored column by column
+  const T* val;
+  const I* indx;
+  const I *pntrb, *pntre;
+};
+
+/// Rows of a lower triangle from their first stored element to the diagonal (or columns of an upper one); pntr[0] is
+/// the base of the positions.
+template <class T, class I>
+struct orvo_spblas_sky_arrays {
+  int64_t rows, cols;
+  const T* val;
+  const I* pntr;
+};
+
+namespace orvo::spblas {
+
+/// Dense operands: element (i, j) lies at data[i row_step + j column_step], and one of the steps is 1.
+template <class T>
+struct dense {
+  T* data;
+  ptrdiff_t row_step, column_step;
+
+  T& operator()(int64_t i, int64_t j) const { return data[i * row_step + j * column_step]; }
+  T* at(int64_t i, int64_t j) const { return data + i * row_step + j * column_step; }
+  bool by_rows() const { return column_step == 1 && row_step != 1; }
+  operator dense<const T>() const { return {data, row_step, column_step}; }
+};
+
+enum class layout : uint8_t { columns, rows };
+
+template <class T>
+dense<T> dense_matrix(T* data, int64_t ld, layout lay) {
+  return lay == layout::rows ? dense<T>{data, ld, 1} : dense<T>{data, 1, ld};
+}
+template <class T>
+dense<T> dense_vector(T* data) {
+  return {data, 1, 0};
+}
+
+}  // namespace orvo::spblas

@@ -1,0 +1,35 @@
+/* Products and solves with sparse matrices, in the published argument lists.
+ *
+ * A routine's name is orvo_spblas_orvo_<p><format><operation>, p one of s, d (real), c, z (complex); with lp64_ before
+ * the second orvo_ all its integers are 32 bits wide instead of 64. Every argument is a pointer. The lists of arguments
+ * stand in orvo/spblas_forms.h.
+ *
+ *   mv    y = alpha op(A) x + beta y          mm    C = alpha op(A) B + beta C
+ *   sv    y = alpha op(A)^-1 x                sm    C = alpha op(A)^-1 B
+ *   gemv  y = op(A) x, A square               symv  y = A x, A symmetric        trsv  y = op(A)^-1 x, A triangular
+ *
+ * transa: N for A, T for its transpose, C for its conjugate transpose. A is m x k, B and C have n columns.
+ * matdescra[0]: the kind of matrix, G general, S symmetric, H Hermitian, T triangular, A antisymmetric, D diagonal
+ * matdescra[1]: the triangle that is read, L or U; entries outside it are ignored
+ * matdescra[2]: N for the stored diagonal, U for ones
+ * matdescra[3]: C when indices count from 0 and dense matrices lie row by row; F when indices count from 1 and dense
+ *               matrices lie column by column
+ * The forms without matdescra count from 1, those with cspblas_ in their name from 0.
+ *
+ * Compressed rows: row i holds the entries pntrb[i] to pntre[i] - 1 of val and indx; in the short forms ia[i] to
+ * ia[i + 1] - 1. Columns and entries may come in any order, and repeated entries add up. */
+#ifndef ORVO_SPBLAS_H
+#define ORVO_SPBLAS_H
+
+#include "orvo/spblas_forms.h"
+
+#define ORVO_SPBLAS_DECLARE(exported, entry, list, T, I) ORVO_API void exported(ORVO_SPBLAS_PARAMETERS(list, T, I));
+#define ORVO_SPBLAS_DECLARE_FORM(prefix, name, list) ORVO_SPBLAS_FOR_EACH_TYPE(ORVO_SPBLAS_DECLARE, prefix, name, list)
+
+ORVO_BEGIN_DECLS
+
+ORVO_SPBLAS_CSR_PRODUCTS(ORVO_SPBLAS_DECLARE_FORM)
+
+ORVO_END_DECLS
+
+#endif

@@ -1,0 +1,10 @@
+// Products with matrices in compressed rows, for the other rooms: the whole operation, threads and beta included.
+#pragma once
+
+#include "core/spblas/kernel_code.hpp"
+#include "core/spblas/views.hpp"
+
+/// C = alpha op(A) B + beta C, where the code tells what op(A) is; B and C have n columns and lie the same way.
+template <class T, class I>
+void orvo_spblas_csr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>& a, T alpha,
+                               orvo::spblas::dense<const T> b, T beta, orvo::spblas::dense<T> c, int64_t n);

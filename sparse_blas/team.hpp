@@ -1,0 +1,65 @@
+// How many threads a sparse product or solve deserves, and how rows are divided by their work: pure functions.
+#pragma once
+
+#include "core/spblas/views.hpp"
+#include "orvo/serv.h"
+#include "services/split.hpp"
+
+namespace orvo::spblas {
+
+/// What the caller allows: a dynamic budget may be lowered to what the work deserves, a fixed one is taken as it is.
+struct thread_budget {
+  int64_t threads;
+  bool dynamic;
+
+  static thread_budget now() { return {orvo_serv_get_max_threads(), orvo_serv_get_dynamic() != 0}; }
+};
+
+/// Products whose threads may add into the same elements, and so need outputs of their own
+struct private_output_rule {
+  int64_t per_thread;  // rows, block rows or entries
+  int64_t most;
+};
+inline constexpr private_output_rule csr_private_outputs{100, 8}, coo_private_outputs{500, 16};
+
+constexpr int64_t private_output_team(thread_budget budget, int64_t things, private_output_rule rule) {
+  const int64_t deserved = budget.dynamic ? std::min(things / rule.per_thread, rule.most) : things;
+  return std::max<int64_t>(1, std::min(budget.threads, deserved));
+}
+
+/// Products with n dense columns that are divided by columns, or by the rows of the result
+constexpr int64_t dense_product_team(thread_budget budget, int64_t rows, int64_t n, int64_t parts) {
+  if (budget.threads < 2 || n < 2 || (budget.dynamic && rows < 100)) return 1;
+  return std::clamp<int64_t>(parts, 1, budget.threads);
+}
+
+/// Solves with n right-hand sides, divided by columns: each thread reads the whole matrix.
+constexpr int64_t solve_team(thread_budget budget, int64_t n) { return n > 500 * budget.threads ? budget.threads : 1; }
+
+/// The row at which part t of `parts` begins when every part gets about the same work. work(i) is the work before row
+/// i, never decreasing: with work(i) = pntrb[i] - pntrb[0] + i a row costs as much as an entry. Parts may be empty.
+template <class Work>
+int64_t boundary(int64_t t, int64_t parts, int64_t rows, Work&& work) {
+  if (t <= 0 || rows < 1) return 0;
+  if (t >= parts) return rows;
+  const int64_t before = work(0);
+  const int64_t target = before + split_even(work(rows) - before, parts, t).first;
+  // 0 <= low < high <= rows, work(low) <= target < work(high)
+  int64_t low = 0, high = rows;
+  while (high - low > 1) {
+    const int64_t middle = low + (high - low) / 2;
+    (work(middle) <= target ? low : high) = middle;
+  }
+  // the row that holds the target goes to the side where most of it lies
+  return target - work(low) <= work(high) - target ? low : high;
+}
+
+/// Rows for thread t: by work when one array holds all row pointers, else by number
+template <class T, class I>
+range balanced_rows(const orvo_spblas_csr_arrays<T, I>& a, int64_t parts, int64_t t) {
+  if (!a.three_arrays()) return split_even(a.rows, parts, t);
+  const auto work = [&](int64_t i) { return int64_t{a.pntrb[i]} + i; };
+  return {boundary(t, parts, a.rows, work), boundary(t + 1, parts, a.rows, work)};
+}
+
+}  // namespace orvo::spblas

@@ -1,0 +1,169 @@
+// Products with matrices in compressed rows and columns, against the definition.
+#include <gtest/gtest.h>
+
+#include "tests/sparse_blas/dense_reference.hpp"
+#include "tests/sparse_blas/overloads.hpp"
+#include "tests/support/settings.hpp"
+
+namespace orvo::test {
+
+ORVO_SPBLAS_CSR_PRODUCTS(ORVO_SPBLAS_OVERLOAD_FORM)
+
+template <class T, class I>
+struct types {
+  using value = T;
+  using index = I;
+};
+using all_types = ::testing::Types<types<float, int32_t>, types<double, int64_t>, types<std::complex<float>, int64_t>,
+                                   types<std::complex<double>, int32_t>, types<float, int64_t>, types<double, int32_t>,
+                                   types<std::complex<float>, int32_t>, types<std::complex<double>, int64_t>>;
+
+template <class P>
+class csr_product : public ::testing::Test {
+ public:
+  using T = typename P::value;
+  using I = typename P::index;
+
+  /// One product through mv (n = 0: one vector) or mm, from CSR or CSC arrays
+  ::testing::AssertionResult check(const sparse_matrix<T>& stored, const letters& l, int64_t n, T alpha, T beta,
+                                   bool by_columns = false, row_ends ends = row_ends::shared) {
+    const auto a = by_columns ? to_csc<I>(stored, l.base(), ends) : to_csr<I>(stored, l.base(), ends);
+    const bool transposed = upper(l.transa) != 'N';
+    const int64_t in = transposed ? stored.rows : stored.cols, out = transposed ? stored.cols : stored.rows;
+    const int64_t columns = std::max<int64_t>(n, 1);
+    const auto b = operand<T>::random(in, columns, n > 0 && l.by_rows(), 5);
+    auto c = operand<T>::random(out, columns, n > 0 && l.by_rows(), 6);
+    if (beta == T(0)) c.memory.fill(nan_value<T>());
+    const auto before = c;
+
+    const I m = stored.rows, k = stored.cols, nn = n, ldb = b.memory.ld, ldc = c.memory.ld;
+    const char* d = l.matdescra.data();
+    const auto mv = [&](auto... arguments) { by_columns ? cscmv(arguments...) : csrmv(arguments...); };
+    const auto mm = [&](auto... arguments) { by_columns ? cscmm(arguments...) : csrmm(arguments...); };
+    if (n == 0)
+      mv(&l.transa, &m, &k, &alpha, d, a.val.data(), a.indx.data(), a.pntrb.data(), a.pntre(), b.ptr(), &beta, c.ptr());
+    else
+      mm(&l.transa, &m, &nn, &k, &alpha, d, a.val.data(), a.indx.data(), a.pntrb.data(), a.pntre(), b.ptr(), &ldb,
+         &beta, c.ptr(), &ldc);
+    return is_product(c, stored, l, alpha, b, beta, before);
+  }
+};
+TYPED_TEST_SUITE(csr_product, all_types);
+
+/// All letters that name a matrix, some in lower case
+template <class Body>
+void for_each_letters(const char* types, Body&& body) {
+  for (const char transa : {'N', 'T', 'C', 'n', 'x'})
+    for (const char* type = types; *type; ++type)
+      for (const char* rest : {"LNF", "LNC", "LUF", "LUC", "UNF", "UNC", "UUF", "UUC", "lnc", "xxx"})
+        body(letters{transa, std::string(1, *type) + rest});
+}
+
+// All letters with rows and columns, 1 to 45 dense columns and every way to hold the arrays; the other arguments take
+// turns. A team of 16 has more threads than there are rows.
+TYPED_TEST(csr_product, every_letter_and_form) {
+  using T = typename TypeParam::value;
+  const T alphas[] = {T(1), random_numbers<T>(7)(), T(0)}, betas[] = {T(0), random_numbers<T>(8)(), T(1), T(-0.0)};
+  const int64_t columns[] = {0, 1, 3, 45};
+  const auto square = sparse_matrix<T>::random(7, 7), tall = sparse_matrix<T>::random(8, 5),
+             wide = sparse_matrix<T>::random(5, 8), one = sparse_matrix<T>::random(1, 1, 3, 1);
+  unsigned turn = 0;
+  for (const int threads : {1, 3, 16, 2}) {
+    const with_threads budget(threads);
+    const auto check = [&](sparse_matrix<T> stored, const letters& l) {
+      if (upper(l.matdescra[0]) == 'H') stored.make_diagonal_real();
+      for (const bool by_columns : {false, true})
+        for (const row_ends ends : {row_ends::shared, row_ends::separate}) {
+          ++turn;
+          const int64_t n = columns[turn % 4];
+          ASSERT_TRUE(this->check(stored, l, n, alphas[turn / 4 % 3], betas[turn / 12 % 4], by_columns, ends))
+              << l.transa << l.matdescra << ", " << n << (by_columns ? " columns, csc, " : " columns, csr, ") << threads
+              << " threads, turn " << turn;
+        }
+    };
+    ++turn;
+    for (const auto* stored : {&square, &one})
+      for_each_letters("GSHTADgshtad", [&](const letters& l) { check(*stored, l); });
+    for (const auto* stored : {&tall, &wide}) for_each_letters("G", [&](const letters& l) { check(*stored, l); });
+  }
+}
+
+// Teams that the work deserves, with rows that reach over several threads' parts
+TYPED_TEST(csr_product, larger_matrices) {
+  using T = typename TypeParam::value;
+  auto stored = sparse_matrix<T>::random(1100, 1100, 2, 0.01);
+  stored.make_diagonal_real();
+  const with_threads budget(8, true);
+  for (const char transa : {'N', 'T', 'C'})
+    for (const char* matdescra : {"GLNF", "SLNF", "SUUC", "HLNC", "TUNF", "AUNF", "DLNC"})
+      for (const int64_t n : {0, 5})
+        EXPECT_TRUE(this->check(stored, {transa, matdescra}, n, T(2), T(3))) << transa << matdescra << n;
+}
+
+TYPED_TEST(csr_product, short_forms) {
+  using T = typename TypeParam::value;
+  using I = typename TypeParam::index;
+  const auto stored = sparse_matrix<T>::random(9, 9);
+  const auto x = operand<T>::random(9, 1, false, 5);
+  const I m = 9;
+  const with_threads budget(3);
+  for (const int base : {0, 1}) {
+    const auto a = to_csr<I>(stored, base);
+    const auto run = [&](char letter, std::string matdescra, char transa, auto plain, auto from_zero) {
+      operand<T> y(9, 1, false);
+      y.memory.fill(nan_value<T>());
+      (base ? plain(&letter, &m, a.val.data(), a.pntrb.data(), a.indx.data(), x.ptr(), y.ptr())
+            : from_zero(&letter, &m, a.val.data(), a.pntrb.data(), a.indx.data(), x.ptr(), y.ptr()));
+      EXPECT_TRUE(is_product(y, stored, {transa, matdescra}, T(1), x, T(0), y)) << letter << matdescra;
+    };
+    for (const char transa : {'N', 't', 'C', '*'})
+      run(
+          transa, "GLNF", transa, [](auto... as) { csrgemv(as...); }, [](auto... as) { cspblas_csrgemv(as...); });
+    for (const char uplo : {'l', 'U', '*'})
+      run(
+          uplo, std::string("S") + uplo + "NF", 'N', [](auto... as) { csrsymv(as...); },
+          [](auto... as) { cspblas_csrsymv(as...); });
+  }
+}
+
+TYPED_TEST(csr_product, other_letters_and_empty_sizes_leave_the_result) {
+  using T = typename TypeParam::value;
+  using I = typename TypeParam::index;
+  const T alpha(2), beta(0), x(1);
+  T y(3);
+  const I one = 1, zero = 0, first[] = {1, 2};
+  const I column = 1;
+  csrmv("N", &one, &one, &alpha, "XLNF", &x, &column, first, first + 1, &x, &beta, &y);
+  EXPECT_EQ(y, T(3));
+  csrmm("N", &one, &one, &one, &alpha, "*LNF", &x, &column, first, first + 1, &x, &one, &beta, &y, &one);
+  EXPECT_EQ(y, T(3));
+  for (const char* transa : {"N", "T"}) {
+    csrmv(transa, &zero, &zero, &alpha, "GLNF", &x, &column, first, first + 1, &x, &beta, &y);
+    csrmm(transa, &one, &zero, &one, &alpha, "GLNF", &x, &column, first, first + 1, &x, &one, &beta, &y, &one);
+  }
+  EXPECT_EQ(y, T(3));
+  // no rows, but the transposed product has elements: they are scaled
+  csrmv("T", &zero, &one, &alpha, "GLNF", &x, &column, first, first + 1, &x, &beta, &y);
+  EXPECT_EQ(y, T(0));
+}
+
+TYPED_TEST(csr_product, without_memory_and_inside_a_region) {
+  using T = typename TypeParam::value;
+  const auto stored = sparse_matrix<T>::random(40, 40);
+  {
+    const with_threads budget(4);
+    ::testing::AssertionResult result = ::testing::AssertionSuccess();
+    with_failing_allocations(
+        [&] {
+          result = this->check(stored, {'T', "GLNF"}, 3, T(2), T(3));
+        },
+        [&](int64_t n) { EXPECT_TRUE(result) << "allocation " << n; });
+  }
+  for (const bool dynamic : {true, false}) {
+    const with_threads budget(4, dynamic);
+#pragma omp parallel num_threads(3)
+    EXPECT_TRUE(this->check(stored, {'N', "SLNF"}, 0, T(2), T(3)));
+  }
+}
+
+}  // namespace orvo::test
