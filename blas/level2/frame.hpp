@@ -5,6 +5,7 @@
 
 #include "core/serv/services.hpp"
 #include "orvo/serv.h"
+#include "services/reproducibility.hpp"
 
 namespace orvo::level2 {
 
@@ -16,9 +17,7 @@ inline int64_t thread_budget() {
 
 /// The same for operations that also keep to one thread while the results of an older instruction set are asked for.
 inline int64_t reproducible_thread_budget() {
-  const int mode = orvo_serv_cbwr_get(1), branch = orvo_serv_cbwr_get_auto_branch();
-  const bool old_set = (mode >= 3 && mode <= 7) || (mode == 2 && branch >= 4 && branch <= 7);
-  return old_set ? 1 : thread_budget();
+  return reproduces_before_avx() ? 1 : thread_budget();
 }
 
 /// Whether a call may be divided. The parts of a refused argument can look sound (a leading dimension below the row

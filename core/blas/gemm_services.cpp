@@ -5,6 +5,7 @@
 
 #include "core/blas/gemmger.hpp"
 #include "core/blas/level3.hpp"
+#include "core/blas/pack_panel.hpp"
 #include "core/serv/services.hpp"
 #include "core/test_seam.h"
 
@@ -30,28 +31,10 @@ void scale(const orvo_blas_matrix_desc<T>& x, const T& factor) {
   orvo_blas_gemm_mscale(x.rows, x.cols, factor, x.base, x.ld);
 }
 
-/// packed(l, e) = scale X(l, e), where X is stored with its depth l along columns (contiguous) or along rows
-template <class T, bool conj>
-void copy_panel(const T* x, int64_t ld, bool contiguous, int64_t depth, int64_t extent, T scale, T* packed,
-                int64_t packed_ld) {
-  const auto value = [scale](T v) { return scale * (conj ? orvo::conjugate(v) : v); };
-  if (contiguous) {
-    for (int64_t e = 0; e < extent; ++e)
-      for (int64_t l = 0; l < depth; ++l) packed[l + e * packed_ld] = value(x[l + e * ld]);
-    return;
-  }
-  constexpr int64_t tile = 16;  // so that both sides stay within a few cache lines
-  for (int64_t e0 = 0; e0 < extent; e0 += tile)
-    for (int64_t l0 = 0; l0 < depth; l0 += tile)
-      for (int64_t e = e0; e < std::min(e0 + tile, extent); ++e)
-        for (int64_t l = l0; l < std::min(l0 + tile, depth); ++l) packed[l + e * packed_ld] = value(x[e + l * ld]);
-}
-
 template <class T>
 void copy_panel(const orvo_blas_matrix_desc<T>& x, bool contiguous, int64_t depth, int64_t extent, const T& scale,
                 const orvo_blas_matrix_desc<T>& packed) {
-  const auto copy = x.kind & kind_c ? copy_panel<T, true> : copy_panel<T, false>;
-  copy(x.base, x.ld, contiguous, depth, extent, scale, packed.base, packed.rows);
+  orvo::pack_panel(x.base, x.ld, contiguous, (x.kind & kind_c) != 0, depth, extent, scale, packed.base, packed.rows);
 }
 
 template <class T>
