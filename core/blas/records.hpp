@@ -46,6 +46,14 @@ constexpr int32_t orvo_blas_trans_kind(char letter) {
   const char c = orvo::upper(letter);
   return c == 'N' ? kind_n : c == 'T' ? kind_t : c == 'C' ? kind_c : 0;
 }
+constexpr int32_t orvo_blas_triangle_kind(char uplo) {
+  const char c = orvo::upper(uplo);
+  return c == 'U' ? kind_upper : c == 'L' ? kind_lower : 0;
+}
+constexpr int32_t orvo_blas_diag_kind(char diag) {
+  const char c = orvo::upper(diag);
+  return c == 'U' ? kind_unit : c == 'N' ? kind_non_unit : 0;
+}
 
 // --- operands
 

@@ -129,6 +129,32 @@ ORVO_DECLARE(zgerc, orvo_complex16)
 ORVO_FOR_EACH_PRECISION(ORVO_DECLARE)
 #undef ORVO_DECLARE
 
+/* C = alpha A B + beta C (side 'L') or alpha B A + beta C (side 'R'), C of m x n elements. A is symmetric, Hermitian in
+ * hemm; only its triangle uplo, 'U' or 'L', is read. */
+#define ORVO_DECLARE(name, p, T)                                                                                    \
+  ORVO_API void orvo_blas_##p##name(const char* side, const char* uplo, const int64_t* m, const int64_t* n,         \
+                                    const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb, \
+                                    const T* beta, T* c, const int64_t* ldc);
+#define ORVO_DECLARE_SYMM(p, T) ORVO_DECLARE(symm, p, T)
+#define ORVO_DECLARE_HEMM(p, T) ORVO_DECLARE(hemm, p, T)
+ORVO_FOR_EACH_PRECISION(ORVO_DECLARE_SYMM)
+ORVO_FOR_EACH_COMPLEX(ORVO_DECLARE_HEMM)
+#undef ORVO_DECLARE_SYMM
+#undef ORVO_DECLARE_HEMM
+#undef ORVO_DECLARE
+
+/* trmm: B = alpha op(A) B (side 'L') or alpha B op(A) (side 'R').
+ * trsm: solves op(A) X = alpha B or X op(A) = alpha B; X overwrites B.
+ * A is the triangle uplo; with diag 'U' its diagonal counts as ones and is not read. B has m x n elements. */
+#define ORVO_DECLARE(name, p, T)                                                                              \
+  ORVO_API void orvo_blas_##p##name(const char* side, const char* uplo, const char* transa, const char* diag, \
+                                    const int64_t* m, const int64_t* n, const T* alpha, const T* a,           \
+                                    const int64_t* lda, T* b, const int64_t* ldb);
+#define ORVO_DECLARE_BOTH(p, T) ORVO_DECLARE(trmm, p, T) ORVO_DECLARE(trsm, p, T)
+ORVO_FOR_EACH_PRECISION(ORVO_DECLARE_BOTH)
+#undef ORVO_DECLARE_BOTH
+#undef ORVO_DECLARE
+
 ORVO_END_DECLS
 
 #endif

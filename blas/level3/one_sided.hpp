@@ -1,0 +1,67 @@
+// Operations with a symmetric or triangular matrix A on one side of B: products C = A B + C, and the triangular
+// multiply and solve, which overwrite B. Their drivers take them apart along the diagonal of A.
+//
+// The right-hand sides are the columns of B when A stands on the left, its rows when A stands on the right. They are
+// independent of each other, so that threads share them whenever there are enough.
+#pragma once
+
+#include "blas/level3/gemm.hpp"
+#include "services/split.hpp"
+
+/// A call in blocks along the diagonal. Block r means the rows and columns r of A and, with A on the left, the rows r
+/// of B and C; with A on the right, their columns.
+template <class T>
+struct one_sided_call : level3_call<T> {
+  using matrix = orvo_blas_matrix_desc<T>;
+
+  bool left = this->params.side_code == 0;
+
+  int64_t order() const { return this->a.rows; }
+  int64_t right_hand_sides() const { return left ? this->b.cols : this->b.rows; }
+
+  matrix part(const matrix& x, orvo::range r) const {
+    return left ? x.view(r.first, 0, r.size(), x.cols) : x.view(0, r.first, x.rows, r.size());
+  }
+  one_sided_call diagonal_block(orvo::range r) const {
+    one_sided_call block = *this;
+    block.a = this->a.view(r.first, r.first, r.size(), r.size());
+    block.b = part(this->b, r);
+    if (this->c.base) block.c = part(this->c, r);
+    return block;
+  }
+
+  /// Y(to) = alpha A(to, from) B(from) + beta Y(to), or alpha B(from) A(from, to) + beta Y(to), where Y is the result
+  /// and the two blocks are apart. `gemm` is the threaded or the sequential product.
+  template <class Gemm>
+  void update(Gemm&& gemm, orvo::range to, orvo::range from, T alpha, T beta) const {
+    if (to.empty() || from.empty()) return;
+    const matrix x = part(this->b, from), y = part(this->c.base ? this->c : this->b, to);
+    const matrix a = left ? rectangle(to, from) : rectangle(from, to);
+    if (left)
+      gemm(a.trans(), 'N', y.rows, y.cols, x.rows, alpha, a.base, a.ld, x.base, x.ld, beta, y.base, y.ld);
+    else
+      gemm('N', a.trans(), y.rows, y.cols, x.cols, alpha, x.base, x.ld, a.base, a.ld, beta, y.base, y.ld);
+  }
+
+  /// Calls step(r) for one block after the other, each as long as the core's panels are deep but the last
+  template <class Step>
+  void walk(bool from_first, Step&& step) const {
+    const int64_t k = order(), depth = this->panel_depth();
+    for (int64_t done = 0; done < k; done += depth) {
+      const int64_t next = std::min(done + depth, k);
+      step(from_first ? orvo::range{done, next} : orvo::range{k - next, k - done});
+    }
+  }
+
+ private:
+  matrix rectangle(orvo::range r, orvo::range s) const {
+    const blas_op op = this->params.op;
+    if (op != blas_op::symm && op != blas_op::hemm) return this->a.view(r.first, s.first, r.size(), s.size());
+    // One triangle is stored. What lies in the other is read from its mirror image.
+    const bool stored = static_cast<bool>(this->a.kind & kind_upper) == (r.first < s.first);
+    matrix x = stored ? this->a.view(r.first, s.first, r.size(), s.size())
+                      : this->a.view(s.first, r.first, s.size(), r.size());
+    x.kind = stored ? kind_n : op == blas_op::hemm ? kind_c : kind_t;
+    return x;
+  }
+};

@@ -1,0 +1,111 @@
+// C = alpha A B + beta C or alpha B A + beta C, A symmetric or Hermitian with one triangle stored
+#include "blas/level3/generation1.hpp"
+#include "blas/level3/level3.hpp"
+#include "blas/level3/offload.hpp"
+#include "blas/level3/one_sided.hpp"
+#include "blas/level3/split.hpp"
+#include "core/blas/gemmger.hpp"
+#include "core/blas/level3.hpp"
+#include "orvo/blas.h"
+#include "orvo/serv.h"
+
+namespace {
+
+/// The block r of C: a product with the rectangle of A before the diagonal, one with the block on it and one with the
+/// rectangle behind it. beta goes to the first.
+template <class T>
+void omp_leaf_slice(one_sided_call<T> call, orvo::range r) {
+  const orvo::range before{0, r.first}, behind{r.last, call.order()};
+  if (r.empty()) return;
+  call.update(orvo_blas_xgemm<T>, r, before, call.params.alpha, call.params.beta);
+  if (!before.empty()) call.params.beta = T(1);
+  call.diagonal_block(r).run_kernel();
+  call.update(orvo_blas_xgemm<T>, r, behind, call.params.alpha, T(1));
+}
+
+/// Divides the right-hand sides, or the order of A when there are too few of them.
+template <class T>
+void omp_driver_leaf(const one_sided_call<T>& call) {
+  run_level3<T>(call.info.max_threads, call, [&](level3_call<T>& own) {
+    orvo_blas_thread_info& info = own.info;
+    if (info.num_threads == 1) return own.run_alone();
+    const bool whole_a = call.right_hand_sides() >= call.order() || call.right_hand_sides() / info.num_threads >= 320;
+    info.split_kind = whole_a == call.left ? split_columns : split_rows;
+    info.division_rule = divide_remainder_first;
+    own.choose_kernels();
+    if (whole_a) {
+      gemm_partition_1d(own.b, info, own.kernels.map);
+      gemm_partition_1d(own.c, info, own.kernels.map);
+      own.run_kernel();
+    } else {
+      orvo_blas_matrix_desc<T> c = own.c;
+      omp_leaf_slice<T>({own}, gemm_partition_1d(c, info, own.kernels.map));
+    }
+  });
+}
+
+/// Applies one block column of A after the other to all of C. beta goes to the first.
+template <class T>
+void omp_driver_iterative(one_sided_call<T> call) {
+  const T alpha = call.params.alpha;
+  T& beta = call.params.beta;
+  call.walk(true, [&](orvo::range r) {
+    call.update(orvo_blas_gemm<T>, {0, r.first}, r, alpha, beta);
+    omp_driver_leaf(call.diagonal_block(r));
+    call.update(orvo_blas_gemm<T>, {r.last, call.order()}, r, alpha, beta);
+    beta = T(1);
+  });
+}
+
+template <class T>
+using symm_function = void(char side, char uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* b,
+                           int64_t ldb, T beta, T* c, int64_t ldc);
+
+template <class T>
+void symm_host(blas_op op, symm_function<T>* sequential, symm_function<T>* older, char side, char uplo, int64_t m,
+               int64_t n, T alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  if (m < 1 || n < 1) return;
+  if (alpha == T(0)) return orvo_blas_gemm_mscale(m, n, beta, c, ldc);
+  const bool left = orvo::upper(side) == 'L';
+  if (op == blas_op::symm && one_sided_wants_cards<T>(op, left, m, n) && orvo_blas_offload<T>("SYMM")) return;
+  if (orvo_blas_get_kernel_api_version() != 2) return older(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
+
+  const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+  if ((m <= 16 && n <= 16) || budget <= 1) return sequential(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
+  const int64_t order = left ? m : n;
+  const one_sided_call<T> call{{{op, &side, &uplo, nullptr, nullptr, nullptr, alpha, beta},
+                                orvo_blas_describe_plain(a, order, order, lda, orvo_blas_triangle_kind(uplo)),
+                                orvo_blas_describe_plain(b, m, n, ldb, 0),
+                                orvo_blas_describe_plain(c, m, n, ldc, 0),
+                                budget}};
+  call.info.cpu_code == 6 && m >= 1000 && n > 1000 ? omp_driver_iterative(call) : omp_driver_leaf(call);
+}
+
+}  // namespace
+
+template <class T>
+void orvo_blas_symm(char side, char uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* b,
+                    int64_t ldb, T beta, T* c, int64_t ldc) {
+  symm_host<T>(blas_op::symm, orvo_blas_xsymm, orvo_blas_symm_omp_driver_v1, side, uplo, m, n, alpha, a, lda, b, ldb,
+               beta, c, ldc);
+}
+
+template <class T>
+void orvo_blas_hemm(char side, char uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* b,
+                    int64_t ldb, T beta, T* c, int64_t ldc) {
+  symm_host<T>(blas_op::hemm, orvo_blas_xhemm, orvo_blas_hemm_omp_driver_v1, side, uplo, m, n, alpha, a, lda, b, ldb,
+               beta, c, ldc);
+}
+
+#define EXPORT(name, p, T)                                                                                         \
+  template void orvo_blas_##name(char, char, int64_t, int64_t, T, const T*, int64_t, const T*, int64_t, T, T*,     \
+                                 int64_t);                                                                         \
+  void orvo_blas_##p##name(const char* side, const char* uplo, const int64_t* m, const int64_t* n, const T* alpha, \
+                           const T* a, const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c,    \
+                           const int64_t* ldc) {                                                                   \
+    orvo_blas_##name(*side, *uplo, *m, *n, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                              \
+  }
+#define EXPORT_SYMM(p, T) EXPORT(symm, p, T)
+#define EXPORT_HEMM(p, T) EXPORT(hemm, p, T)
+ORVO_FOR_EACH_PRECISION(EXPORT_SYMM)
+ORVO_FOR_EACH_COMPLEX(EXPORT_HEMM)
