@@ -8,6 +8,16 @@
 #include "blas/level3/gemm.hpp"
 #include "services/split.hpp"
 
+/// Calls step(part) for one part of `all` after the other, each of `size` but the last:
+///   10 by 4, from the first 0-4 4-8 8-10, from the last 6-10 2-6 0-2
+template <class Step>
+void for_each_block(orvo::range all, int64_t size, bool from_first, Step&& step) {
+  for (int64_t done = 0; done < all.size(); done += size) {
+    const int64_t next = std::min(done + size, all.size());
+    step(from_first ? orvo::range{all.first + done, all.first + next} : orvo::range{all.last - next, all.last - done});
+  }
+}
+
 /// A call in blocks along the diagonal. Block r means the rows and columns r of A and, with A on the left, the rows r
 /// of B and C; with A on the right, their columns.
 template <class T>
@@ -43,14 +53,10 @@ struct one_sided_call : level3_call<T> {
       gemm('N', a.trans(), y.rows, y.cols, x.cols, alpha, x.base, x.ld, a.base, a.ld, beta, y.base, y.ld);
   }
 
-  /// Calls step(r) for one block after the other, each as long as the core's panels are deep but the last
+  /// The diagonal in blocks as long as the core's panels are deep
   template <class Step>
   void walk(bool from_first, Step&& step) const {
-    const int64_t k = order(), depth = this->panel_depth();
-    for (int64_t done = 0; done < k; done += depth) {
-      const int64_t next = std::min(done + depth, k);
-      step(from_first ? orvo::range{done, next} : orvo::range{k - next, k - done});
-    }
+    for_each_block({0, order()}, this->panel_depth(), from_first, step);
   }
 
  private:

@@ -92,21 +92,14 @@ void alone(const orvo_blas_call_params<T>& p, const orvo_blas_matrix_desc<T>& a,
   kernel(p, a, b, c, nullptr, nullptr);
 }
 
-// --- a packed piece of a triangular op(A): its row i crosses the diagonal at depth offset + i
-
-template <class T>
-void unit_diagonal(const orvo_blas_matrix_desc<T>& packed, int64_t offset) {
-  for (int64_t i = std::max<int64_t>(0, -offset); i < packed.cols && offset + i < packed.rows; ++i)
-    *packed.at(offset + i, i) = T(1);
-}
-
-/// C = op(A) B in place, for rows whose diagonal lies within the piece. C holds what B has at those depths. Nothing on
-/// the far side of the diagonal is read.
-template <class T, bool upper>
+/// C = op(A) B in place for a packed piece of a triangular op(A), whose first row crosses the diagonal at depth
+/// `offset`. C holds what B has from there on. Nothing on the far side of the diagonal is read.
+template <class T, bool upper, bool unit>
 void triangle_piece(const T& one, const orvo_blas_matrix_desc<T>& a, const orvo_blas_matrix_desc<T>& b, const T&,
                     const orvo_blas_matrix_desc<T>& c, const int64_t& offset) {
   const int64_t first = upper ? offset + c.rows : 0, last = upper ? a.rows : offset;
-  orvo_blas_xtrmm('L', upper ? 'L' : 'U', 'T', 'N', c.rows, c.cols, one, a.base + offset, a.rows, c.base, c.ld);
+  orvo_blas_xtrmm('L', upper ? 'L' : 'U', 'T', unit ? 'U' : 'N', c.rows, c.cols, one, a.base + offset, a.rows, c.base,
+                  c.ld);
   if (first < last)
     orvo_blas_xgemm('T', 'N', c.rows, c.cols, last - first, one, a.base + first, a.rows, b.base + first, b.rows, one,
                     c.base, c.ld);
@@ -152,8 +145,10 @@ void orvo_blas_gemm_initialize_kernel_info(const orvo_blas_call_params<T>& p, co
     case blas_op::trsm:
       info.kernel = one_sided_operation<T>;
       info.fallback = alone<T, one_sided_operation<T>>;
-      info.unit_diagonal = unit_diagonal<T>;
-      info.triangle_piece = a.op_is_upper() ? triangle_piece<T, true> : triangle_piece<T, false>;
+      info.triangle_piece = a.kind & kind_unit
+                                ? a.op_is_upper() ? triangle_piece<T, true, true> : triangle_piece<T, false, true>
+                            : a.op_is_upper() ? triangle_piece<T, true, false>
+                                              : triangle_piece<T, false, false>;
       break;
     default: info.kernel = product<T>; info.fallback = alone<T, product<T>>;
   }

@@ -226,9 +226,11 @@ struct orvo_blas_kernel_info {
   void* reserved[3];
   copy_function* copy_a;  // packed(l, i) = scale op(A)(i, l)
   copy_function* copy_b;  // packed(l, j) = scale op(B)(l, j)
-  void (*unit_diagonal)(const desc& packed, int64_t offset);
+  void* reserved2;
   /// C = A^T B + beta C on packed A (depth x rows) and B (depth x columns)
   void (*block_kernel)(const T& one, const desc& a, const desc& b, const T& beta, const desc& c, const int64_t* zero);
+  /// The same in place for rows of a triangular A, of which the first crosses the diagonal at depth `offset`: C is what
+  /// was packed into B from there on.
   void (*triangle_piece)(const T& one, const desc& a, const desc& b, const T& beta, const desc& c,
                          const int64_t& offset);
   void (*scale_c)(const desc& x, const T& factor);
@@ -236,7 +238,7 @@ struct orvo_blas_kernel_info {
   void (*kernel)(const params& p, const desc& a, const desc& b, const desc* c, const buffers* packed,
                  const orvo_blas_kernel_info* info);
   void (*fallback)(const params& p, const desc& a, const desc& b, const desc* c);
-  void* reserved2;
+  void* reserved3;
   /// The uplo part of Z, whose diagonal runs through j - i = offset: Z = alpha X Y + beta Z. Returns 0.
   int32_t (*triangle_product)(const params& p, const desc& x, const desc& y, const desc& z, const int64_t& offset,
                               const buffers* packed, const orvo_blas_kernel_info* info);

@@ -79,6 +79,20 @@ struct matrix {
   }
 };
 
+/// A triangle that is easy to invert, with NaN in the half that must not be read. With a unit diagonal that isn't read
+/// either.
+template <class T>
+matrix<T> triangle(char uplo, int64_t n, bool unit = false) {
+  auto a = matrix<T>::random(n, n, 3, 1);
+  for (int64_t j = 0; j < n; ++j)
+    for (int64_t i = 0; i < n; ++i)
+      if (i == j)
+        a(i, j) = unit ? nan_value<T>() : T(1.5);
+      else
+        a(i, j) = (uplo == 'U' ? i > j : i < j) ? nan_value<T>() : a(i, j) / T(real_of<T>(n));
+  return a;
+}
+
 /// Whether |x - y| <= factor eps scale everywhere; false for any NaN. `scale` bounds the sum of the magnitudes that an
 /// element adds up: for a product of depth k of numbers in [-1, 1], k + 1.
 template <class T>

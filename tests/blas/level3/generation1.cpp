@@ -38,19 +38,6 @@ class generation1 : public ::testing::Test {
 };
 TYPED_TEST_SUITE(generation1, precisions);
 
-/// Random, with NaN in the triangle that must not be read, and a diagonal that makes it easy to invert
-template <class T>
-matrix<T> triangle(char uplo, int64_t n) {
-  auto a = matrix<T>::random(n, n, 3, 1);
-  for (int64_t j = 0; j < n; ++j)
-    for (int64_t i = 0; i < n; ++i)
-      if (i == j)
-        a(i, j) = T(1.5);
-      else
-        a(i, j) = (uplo == 'U' ? i > j : i < j) ? nan_value<T>() : a(i, j) / T(real_of<T>(n));
-  return a;
-}
-
 /// The result of a rank-k update before it: real diagonal, NaN in the triangle when beta will be 0
 template <class T>
 matrix<T> updated(char uplo, int64_t n, bool overwritten) {
