@@ -1,4 +1,5 @@
-// Products with matrices in compressed rows, for the other rooms: the whole operation, threads and beta included.
+// Products and triangular solves with matrices in compressed rows, for the other rooms: the whole operation, with
+// threads, alpha and beta.
 #pragma once
 
 #include "core/spblas/kernel_code.hpp"
@@ -8,3 +9,8 @@
 template <class T, class I>
 void orvo_spblas_csr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>& a, T alpha,
                                orvo::spblas::dense<const T> b, T beta, orvo::spblas::dense<T> c, int64_t n);
+
+/// C = alpha op(A)^-1 B, where A is square and the type of the code t or d; C may be B.
+template <class T, class I>
+void orvo_spblas_csr_smout_omp(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>& a, T alpha,
+                               orvo::spblas::dense<const T> b, orvo::spblas::dense<T> c, int64_t n);

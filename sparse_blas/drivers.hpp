@@ -1,5 +1,6 @@
-// The product whose threads add into each other's elements. All other products and solves divide their result: a call
-// of run_team in which each thread asks a split for its part.
+// Work divided in ways that several storage formats share: products whose threads add into each other's elements, and
+// solves. All other products divide the rows or columns of their result: a call of run_team in which each thread asks a
+// split for its part.
 #pragma once
 
 #include <algorithm>
@@ -8,6 +9,7 @@
 #include "core/spblas/dense_block.hpp"
 #include "services/split.hpp"
 #include "services/team.hpp"
+#include "sparse_blas/team.hpp"
 
 namespace orvo::spblas {
 
@@ -65,6 +67,19 @@ void add_with_private_outputs(int64_t threads, int64_t things, int64_t chunk, de
     team_barrier(team);
 
     for (int64_t other = 0; other < team; ++other) add<T>(copy(other), y, overlap(own, windows[other]), n);
+  });
+}
+
+/// C = alpha op(A)^-1 B for n columns, of which each thread copies, scales and solves its own. solve(some columns of C,
+/// their number) works in place. C may be B.
+template <class T, class Solve>
+void solve_by_columns(T alpha, dense<const T> b, dense<T> c, int64_t rows, int64_t n, Solve&& solve) {
+  run_team(solve_team(thread_budget::now(), n), [&](int64_t t, int64_t team) {
+    const range mine = split_tail(n, team, t);
+    if (mine.empty()) return;
+    const dense<T> some{c.at(0, mine.first), c.row_step, c.column_step};
+    copy_scaled<T>(alpha, {b.at(0, mine.first), b.row_step, b.column_step}, some, {0, rows}, mine.size());
+    solve(some, mine.size());
   });
 }
 

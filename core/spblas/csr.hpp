@@ -1,4 +1,4 @@
-// Sequential products with a matrix in compressed rows.
+// Sequential products and triangular solves with a matrix in compressed rows.
 #pragma once
 
 #include "core/range.hpp"
@@ -13,6 +13,12 @@
 template <class T, class I>
 ORVO_CORE_API void orvo_spblas_csr_mmout_par(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>& a,
                                              orvo::range rows, T alpha, orvo::spblas::dense<const T> b, T beta,
+                                             orvo::spblas::dense<T> c, int64_t n);
+
+/// C = op(A)^-1 C for n columns of C, where A is square and the type of `code` is t or d. A zero or missing diagonal
+/// entry divides by zero.
+template <class T, class I>
+ORVO_CORE_API void orvo_spblas_csr_smout_par(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>& a,
                                              orvo::spblas::dense<T> c, int64_t n);
 
 namespace orvo::spblas {

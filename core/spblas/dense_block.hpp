@@ -30,6 +30,17 @@ void scale(T beta, dense<T> y, range rows, int64_t n) {
   });
 }
 
+/// y = alpha x, also with alpha zero or one. x may be y.
+template <class T>
+void copy_scaled(T alpha, dense<const T> x, dense<T> y, range rows, int64_t n) {
+  if (y.by_rows())
+    for (int64_t i = rows.first; i < rows.last; ++i)
+      for (int64_t j = 0; j < n; ++j) y(i, j) = alpha * x(i, j);
+  else
+    for (int64_t j = 0; j < n; ++j)
+      for (int64_t i = rows.first; i < rows.last; ++i) y(i, j) = alpha * x(i, j);
+}
+
 /// y += x
 template <class T>
 void add(dense<const T> x, dense<T> y, range rows, int64_t n) {

@@ -9,15 +9,6 @@ namespace orvo::test {
 
 ORVO_SPBLAS_CSR_PRODUCTS(ORVO_SPBLAS_OVERLOAD_FORM)
 
-template <class T, class I>
-struct types {
-  using value = T;
-  using index = I;
-};
-using all_types = ::testing::Types<types<float, int32_t>, types<double, int64_t>, types<std::complex<float>, int64_t>,
-                                   types<std::complex<double>, int32_t>, types<float, int64_t>, types<double, int32_t>,
-                                   types<std::complex<float>, int32_t>, types<std::complex<double>, int64_t>>;
-
 template <class P>
 class csr_product : public ::testing::Test {
  public:
@@ -48,16 +39,7 @@ class csr_product : public ::testing::Test {
     return is_product(c, stored, l, alpha, b, beta, before);
   }
 };
-TYPED_TEST_SUITE(csr_product, all_types);
-
-/// All letters that name a matrix, some in lower case
-template <class Body>
-void for_each_letters(const char* types, Body&& body) {
-  for (const char transa : {'N', 'T', 'C', 'n', 'x'})
-    for (const char* type = types; *type; ++type)
-      for (const char* rest : {"LNF", "LNC", "LUF", "LUC", "UNF", "UNC", "UUF", "UUC", "lnc", "xxx"})
-        body(letters{transa, std::string(1, *type) + rest});
-}
+TYPED_TEST_SUITE(csr_product, value_and_index_types);
 
 // All letters with rows and columns, 1 to 45 dense columns and every way to hold the arrays; the other arguments take
 // turns. A team of 16 has more threads than there are rows.

@@ -73,6 +73,15 @@ struct letters {
   bool by_rows() const { return base() == 0; }
 };
 
+/// All letters that name a matrix, some in lower case
+template <class Body>
+void for_each_letters(const char* types, Body&& body) {
+  for (const char transa : {'N', 'T', 'C', 'n', 'x'})
+    for (const char* type = types; *type; ++type)
+      for (const char* rest : {"LNF", "LNC", "LUF", "LUC", "UNF", "UNC", "UUF", "UUC", "lnc", "xxx"})
+        body(letters{transa, std::string(1, *type) + rest});
+}
+
 /// The elements of the matrix op(A) that `stored` stands for under the letters, by the definition of its type. Elements
 /// at one place add up.
 template <class T>

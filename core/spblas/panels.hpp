@@ -1,0 +1,54 @@
+// In what portions the kernels go through the columns of dense operands: one pass over the matrix serves a panel.
+#pragma once
+
+#include <cstddef>
+
+#include "core/range.hpp"
+
+namespace orvo::spblas {
+
+struct panel {
+  int width;
+  bool neighbours;  // columns next to each other in memory, or a leading dimension apart
+
+  constexpr ptrdiff_t at(int64_t row, int column, ptrdiff_t ld) const {
+    return neighbours ? row * ld + column : row + column * ld;
+  }
+};
+/// Neighbouring columns fill up to four vector registers; columns that lie apart are read element by element.
+template <class T>
+constexpr panel panels[] = {{1, false}, {4, false}, {1, true}, {32 / sizeof(T), true}, {128 / sizeof(T), true}};
+
+/// Calls run.template operator()<index of a panel>(some rows, first column) until n columns are served, rows from the
+/// first to the last or backwards. The entries of a few rows stay in the cache while all panels pass over them;
+/// entries(i) tells about how many row i has.
+template <class T, class Entries, class Run>
+void for_each_panel(range rows, bool backwards, int64_t n, bool neighbours, Entries&& entries, Run&& run) {
+  const auto serve = [&](range some) {
+    for (int64_t column = 0; column < n;) {
+      const auto next = [&]<int index> {
+        run.template operator()<index>(some, column);
+        column += panels<T>[index].width;
+      };
+      const int64_t left = n - column;
+      if (neighbours)
+        left >= panels<T>[4].width   ? next.template operator()<4>()
+        : left >= panels<T>[3].width ? next.template operator()<3>()
+                                     : next.template operator()<2>();
+      else
+        left >= panels<T>[1].width ? next.template operator()<1>() : next.template operator()<0>();
+    }
+  };
+  if (n == 1) return serve(rows);
+
+  constexpr int64_t cached_entries = 2048;
+  while (!rows.empty()) {
+    range some = backwards ? range{rows.last, rows.last} : range{rows.first, rows.first};
+    for (int64_t count = 0; some.size() < rows.size() && count < cached_entries;)
+      count += 1 + entries(backwards ? --some.first : some.last++);
+    serve(some);
+    (backwards ? rows.last : rows.first) = backwards ? some.first : some.last;
+  }
+}
+
+}  // namespace orvo::spblas

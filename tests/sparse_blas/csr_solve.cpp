@@ -1,0 +1,117 @@
+// Triangular and diagonal solves with matrices in compressed rows and columns: op(A) times the solution must give the
+// right-hand side back.
+#include <gtest/gtest.h>
+
+#include "tests/sparse_blas/dense_reference.hpp"
+#include "tests/sparse_blas/overloads.hpp"
+#include "tests/support/settings.hpp"
+
+namespace orvo::test {
+
+ORVO_SPBLAS_CSR_SOLVES(ORVO_SPBLAS_OVERLOAD_FORM)
+
+template <class P>
+class csr_solve : public ::testing::Test {
+ public:
+  using T = typename P::value;
+  using I = typename P::index;
+
+  /// One solve through sv (n = 0: one vector) or sm, from CSR or CSC arrays, perhaps in place
+  ::testing::AssertionResult check(const sparse_matrix<T>& stored, letters l, int64_t n, T alpha,
+                                   bool by_columns = false, row_ends ends = row_ends::shared, bool in_place = false) {
+    const auto a = by_columns ? to_csc<I>(stored, l.base(), ends) : to_csr<I>(stored, l.base(), ends);
+    const int64_t columns = std::max<int64_t>(n, 1);
+    const auto right = operand<T>::random(stored.rows, columns, n > 0 && l.by_rows(), 5);
+    auto c = right;
+    if (!in_place) c.memory.fill(nan_value<T>());
+    const T* b = in_place ? c.ptr() : right.ptr();
+
+    const I m = stored.rows, nn = n, ldb = right.memory.ld, ldc = c.memory.ld;
+    const char* d = l.matdescra.data();
+    const auto sv = [&](auto... arguments) { by_columns ? cscsv(arguments...) : csrsv(arguments...); };
+    const auto sm = [&](auto... arguments) { by_columns ? cscsm(arguments...) : csrsm(arguments...); };
+    if (n == 0)
+      sv(&l.transa, &m, &alpha, d, a.val.data(), a.indx.data(), a.pntrb.data(), a.pntre(), b, c.ptr());
+    else
+      sm(&l.transa, &m, &nn, &alpha, d, a.val.data(), a.indx.data(), a.pntrb.data(), a.pntre(), b, &ldb, c.ptr(), &ldc);
+    if (upper(l.matdescra[0]) != 'T') l.matdescra[0] = 'D';  // all other matrices count as diagonal
+    return is_solution(c, stored, l, alpha, right);
+  }
+};
+TYPED_TEST_SUITE(csr_solve, value_and_index_types);
+
+TYPED_TEST(csr_solve, every_letter_and_form) {
+  using T = typename TypeParam::value;
+  const T alphas[] = {T(1), random_numbers<T>(7)(), T(0)};
+  const int64_t columns[] = {0, 1, 3, 45};
+  auto stored = sparse_matrix<T>::random(9, 9), one = sparse_matrix<T>::random(1, 1, 3, 1);
+  stored.dominate_diagonal(), one.dominate_diagonal();
+  unsigned turn = 0;
+  for (const auto& matrix : {stored, one})
+    for_each_letters("TtDGX", [&](const letters& l) {
+      for (const bool by_columns : {false, true})
+        for (const row_ends ends : {row_ends::shared, row_ends::separate}) {
+          ++turn;
+          const int64_t n = columns[turn % 4];
+          ASSERT_TRUE(this->check(matrix, l, n, alphas[turn / 4 % 3], by_columns, ends, turn / 12 % 2))
+              << l.transa << l.matdescra << ", " << n << (by_columns ? " columns, csc" : " columns, csr") << ", turn "
+              << turn;
+        }
+      ++turn;
+    });
+}
+
+// Right-hand sides on several threads, and rows that don't fit the cache together
+TYPED_TEST(csr_solve, larger_systems) {
+  using T = typename TypeParam::value;
+  auto small = sparse_matrix<T>::random(7, 7), large = sparse_matrix<T>::random(400, 400, 2, 0.05);
+  small.dominate_diagonal(), large.dominate_diagonal();
+  const with_threads budget(3);
+  for (const char transa : {'N', 'C'})
+    for (const char* matdescra : {"TLNF", "TLNC", "TUNF", "TUUC"}) {
+      EXPECT_TRUE(this->check(small, {transa, matdescra}, 1601, T(2))) << transa << matdescra;
+      EXPECT_TRUE(this->check(large, {transa, matdescra}, 5, T(2))) << transa << matdescra;
+    }
+}
+
+TYPED_TEST(csr_solve, short_forms) {
+  using T = typename TypeParam::value;
+  using I = typename TypeParam::index;
+  auto stored = sparse_matrix<T>::random(9, 9);
+  stored.dominate_diagonal();
+  const auto x = operand<T>::random(9, 1, false, 5);
+  const I m = 9;
+  for (const int base : {0, 1})
+    for (const char uplo : {'l', 'U', '*'})
+      for (const char transa : {'N', 't', 'C', '*'})
+        for (const char diag : {'n', 'U', '*'}) {
+          const auto a = to_csr<I>(stored, base);
+          operand<T> y(9, 1, false);
+          const auto run = [&](auto trsv) {
+            trsv(&uplo, &transa, &diag, &m, a.val.data(), a.pntrb.data(), a.indx.data(), x.ptr(), y.ptr());
+          };
+          base ? run([](auto... as) { csrtrsv(as...); }) : run([](auto... as) { cspblas_csrtrsv(as...); });
+          EXPECT_TRUE(is_solution(y, stored, {transa, {'T', uplo, diag, 'F'}}, T(1), x)) << uplo << transa << diag;
+        }
+}
+
+// A diagonal entry that is zero or missing gives what a division by zero gives.
+TYPED_TEST(csr_solve, singular_matrices) {
+  using T = typename TypeParam::value;
+  using I = typename TypeParam::index;
+  const I m = 3, pointers[] = {1, 2, 3, 3}, columns[] = {1, 2};
+  const T val[] = {T(2), T(0)}, x[] = {T(4), T(1), T(1)};
+  for (const char* transa : {"N", "T"}) {
+    T y[3] = {};
+    csrtrsv("L", transa, "N", &m, val, pointers, columns, x, y);
+    EXPECT_EQ(y[0], T(2));
+    EXPECT_FALSE(std::isfinite(std::abs(y[1])));
+    EXPECT_FALSE(std::isfinite(std::abs(y[2])));
+  }
+  const I none = 0;
+  T y(7);
+  csrtrsv("L", "N", "N", &none, val, pointers, columns, x, &y);
+  EXPECT_EQ(y, T(7));
+}
+
+}  // namespace orvo::test
