@@ -3,6 +3,7 @@
 
 #include <omp.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 
@@ -24,6 +25,14 @@ template <class Body>
 void run_team(int64_t threads, Body&& body) {
   if (threads <= 1) return body(int64_t{0}, int64_t{1});
   open_region(threads, body);
+}
+
+/// The same for functions that come from outside and don't know their team: a barrier or an ordered block that they
+/// call acts on the innermost region, which must not be that of a caller.
+template <class Body>
+void run_foreign(int64_t threads, Body&& body) {
+  if (threads <= 1 && omp_get_level() == 0) return body(int64_t{0}, int64_t{1});
+  open_region(std::max<int64_t>(1, threads), body);
 }
 
 /// All threads of the team opened by run_team must arrive; `team` is its size, as the body got it. One thread alone

@@ -55,6 +55,10 @@ ORVO_API int32_t orvo_serv_get_ncorespercpu(void);
 ORVO_API int32_t orvo_serv_get_ht(void);
 ORVO_API int32_t orvo_serv_get_nlogicalcores(void);
 
+/* Prints one line about a call of a library function: its text, the seconds that it took and the thread settings; before
+ * the first one a line about the library and the machine. `interface_code`: 1 lp64, 2 ilp64, 0 not told. */
+ORVO_API int32_t orvo_serv_print_verbose_info(int32_t interface_code, const char* call, double seconds);
+
 ORVO_END_DECLS
 
 #endif
