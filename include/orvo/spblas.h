@@ -17,7 +17,15 @@
  * The forms without matdescra count from 1, those with cspblas_ in their name from 0.
  *
  * Compressed rows: row i holds the entries pntrb[i] to pntre[i] - 1 of val and indx; in the short forms ia[i] to
- * ia[i + 1] - 1. Columns and entries may come in any order, and repeated entries add up. */
+ * ia[i + 1] - 1. Columns and entries may come in any order, and repeated entries add up.
+ *
+ * Two sparse matrices, compressed rows that count from 1:
+ *   csradd    C = A + beta op(B)      csrmultcsr    C = op(A) B      csrmultd    C = op(A) B with a dense C, by columns
+ * request: 1 makes the row pointers ic alone, 2 fills c and jc by them, 0 does both in one call with room for nzmax
+ * entries. csradd sorts the rows of C. csrmultcsr sorts as `sort` says: 1 and 4 the rows of A, 2 and 5 of B, 3 and 6 of
+ * both, in place; the rows of C unless it is 4 to 7.
+ * info: 0 done; i > 0 row i of C doesn't fit nzmax, and c and jc are untouched; -1 more entries than the integers of
+ * the routine can count; -2 no memory. */
 #ifndef ORVO_SPBLAS_H
 #define ORVO_SPBLAS_H
 
@@ -30,6 +38,7 @@ ORVO_BEGIN_DECLS
 
 ORVO_SPBLAS_CSR_PRODUCTS(ORVO_SPBLAS_DECLARE_FORM)
 ORVO_SPBLAS_CSR_SOLVES(ORVO_SPBLAS_DECLARE_FORM)
+ORVO_SPBLAS_CSR_SUMS(ORVO_SPBLAS_DECLARE_FORM)
 
 ORVO_END_DECLS
 
