@@ -51,15 +51,25 @@ constexpr range split_granules(int64_t n, int64_t g, int64_t p, int64_t t) {
 
 /// Columns of a triangle of order n, so that all members get about as many of its elements:
 ///                                                              100 over 4 -> upper 49 21 16 14, lower 14 16 21 49
-inline range split_triangle(bool upper, int64_t n, int64_t p, int64_t t) {
-  if (!upper) {
-    const range mirrored = split_triangle(true, n, p, p - 1 - t);
+/// or as many of those in the given rows of it:
+///                                                rows 50 to 100 of 100 over 4 -> lower 18 19 21 42
+inline range split_triangle(bool upper, int64_t n, range rows, int64_t p, int64_t t) {
+  if (upper) {
+    const range mirrored = split_triangle(false, n, {n - rows.last, n - rows.first}, p, p - 1 - t);
     return {n - mirrored.last, n - mirrored.first};
   }
-  const int64_t area = n * (n + 1) / 2 / p;
-  // the leading columns that hold i areas: r with r (r + 1) / 2 = i area
-  const auto bound = [=](int64_t i) { return static_cast<int64_t>((std::sqrt(8.0 * i * area + 1) - 1) / 2); };
-  return {t == 0 ? 0 : bound(t), t == p - 1 ? n : bound(t + 1)};
+  // rows.first whole columns, then those of a triangle of `height` rows
+  const int64_t height = rows.size(), area = (rows.first * height + height * (height + 1) / 2) / p;
+  const auto bound = [=](int64_t i) {
+    const int64_t whole = i * area / height;
+    if (whole < rows.first) return whole;
+    // the last columns, which hold p - i areas: r with r (r + 1) / 2 = (p - i) area
+    return rows.last - static_cast<int64_t>((std::sqrt(8.0 * (p - i) * area + 1) - 1) / 2);
+  };
+  return {t == 0 ? 0 : bound(t), t == p - 1 ? rows.last : bound(t + 1)};
+}
+inline range split_triangle(bool upper, int64_t n, int64_t p, int64_t t) {
+  return split_triangle(upper, n, {0, n}, p, t);
 }
 
 }  // namespace orvo

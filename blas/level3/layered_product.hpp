@@ -22,7 +22,8 @@ struct layered_product {
     auto c = call.c.view(rows.first, columns.first, rows.size(), columns.size());
     if (layer > 0) {
       params.beta = T(0);
-      c = orvo_blas_describe_plain(partial_at(layer, rows.first, columns.first), c.rows, c.cols, ld, kind_n);
+      c.base = partial_at(layer, rows.first, columns.first);
+      c.ld = ld;
     }
     call.kernels.kernel(params, a, b, &c, nullptr, &call.kernels);
   }
@@ -30,18 +31,20 @@ struct layered_product {
   /// Adds the partial matrices of a block to C, in the columns that fall to `layer`. Uses up the first of them.
   void add(orvo::range rows, orvo::range columns, int64_t layer) const {
     const orvo::range share = orvo::split_remainder_first(columns.size(), layers, layer);
-    for (int64_t j = columns.first + share.first; j < columns.first + share.last; ++j) {
-      T* sum = partial_at(1, rows.first, j);
-      for (int64_t l = 2; l < layers; ++l) add_column(rows.size(), partial_at(l, rows.first, j), sum);
-      add_column(rows.size(), sum, call.c.at(rows.first, j));
-    }
+    for (int64_t j = columns.first + share.first; j < columns.first + share.last; ++j) add_column(rows, j);
+  }
+  /// The same for some rows of one column
+  void add_column(orvo::range rows, int64_t j) const {
+    T* sum = partial_at(1, rows.first, j);
+    for (int64_t l = 2; l < layers; ++l) add(rows.size(), partial_at(l, rows.first, j), sum);
+    add(rows.size(), sum, call.c.at(rows.first, j));
   }
 
  private:
   T* partial_at(int64_t layer, int64_t i, int64_t j) const {
     return partial + ((layer - 1) * call.c.cols + j) * ld + i;
   }
-  static void add_column(int64_t n, const T* __restrict x, T* __restrict y) {
+  static void add(int64_t n, const T* __restrict x, T* __restrict y) {
     for (int64_t i = 0; i < n; ++i) y[i] += x[i];
   }
 };

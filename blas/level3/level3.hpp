@@ -20,3 +20,26 @@ void orvo_blas_trmm(char side, char uplo, char transa, char diag, int64_t m, int
 template <class T>
 void orvo_blas_trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha, const T* a,
                     int64_t lda, T* b, int64_t ldb);
+
+// The updates below read and write one triangle of C, which has order n; the product has depth k.
+
+/// C = alpha op(A) op(B) + beta C
+template <class T>
+void orvo_blas_gemmt(char uplo, char transa, char transb, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
+                     const T* b, int64_t ldb, T beta, T* c, int64_t ldc);
+/// C = alpha A A^T + beta C (trans N) or alpha A^T A + beta C (any other letter)
+template <class T>
+void orvo_blas_syrk(char uplo, char trans, int64_t n, int64_t k, T alpha, const T* a, int64_t lda, T beta, T* c,
+                    int64_t ldc);
+/// The same with A^H, real factors and a real diagonal; complex types only
+template <class T>
+void orvo_blas_herk(char uplo, char trans, int64_t n, int64_t k, orvo::real_of<T> alpha, const T* a, int64_t lda,
+                    orvo::real_of<T> beta, T* c, int64_t ldc);
+/// C = alpha A B^T + alpha B A^T + beta C (trans N) or alpha A^T B + alpha B^T A + beta C (any other letter)
+template <class T>
+void orvo_blas_syr2k(char uplo, char trans, int64_t n, int64_t k, T alpha, const T* a, int64_t lda, const T* b,
+                     int64_t ldb, T beta, T* c, int64_t ldc);
+/// The same with A^H, B^H, conj(alpha) in the second product and a real diagonal; complex types only
+template <class T>
+void orvo_blas_her2k(char uplo, char trans, int64_t n, int64_t k, T alpha, const T* a, int64_t lda, const T* b,
+                     int64_t ldb, orvo::real_of<T> beta, T* c, int64_t ldc);

@@ -64,4 +64,5 @@ struct level3_traits {
   static constexpr int64_t update_deep_min_n = pick(800, 550, 550, 400);
   static constexpr int64_t update_deep_max_n = pick(3000, 1500, 1500, 1500);
   static constexpr int64_t update_deep_k = pick(6000, 6000, 6000, 3000);
+  static constexpr int64_t update_fast_rows = 2688 / size, update_fast_columns = 896 / size;  // processor code 6
 };

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/blas/gemmger.hpp"
+#include "core/blas/gemmt.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/pack_panel.hpp"
 #include "core/serv/services.hpp"
@@ -86,6 +87,70 @@ void one_sided_operation(const orvo_blas_call_params<T>& p, const orvo_blas_matr
   }
 }
 
+// --- updates of one triangle
+
+template <class T>
+void drop_imaginary_parts_of_diagonal(const orvo_blas_matrix_desc<T>& z) {
+  for (int64_t i = 0; i < z.rows; ++i) *z.at(i, i) = std::real(*z.at(i, i));
+}
+
+/// One triangle of a square Z that lies on the diagonal of the result
+template <class T>
+void diagonal_square(const orvo_blas_call_params<T>& p, const orvo_blas_matrix_desc<T>& x,
+                     const orvo_blas_matrix_desc<T>& y, const orvo_blas_matrix_desc<T>& z) {
+  const char uplo = z.kind & kind_lower ? 'L' : 'U';
+  if (x.base == y.base) {  // syrk and herk, unless X was packed
+    if (p.op == blas_op::syrk)
+      return orvo_blas_xsyrk(uplo, x.trans(), z.rows, x.cols, p.alpha, x.base, x.ld, p.beta, z.base, z.ld);
+    if (p.op == blas_op::herk)
+      return orvo_blas_xherk(uplo, x.trans(), z.rows, x.cols, std::real(p.alpha), x.base, x.ld, std::real(p.beta),
+                             z.base, z.ld);
+  }
+  // The diagonal is real by definition, whatever is stored there and however the product rounds.
+  const bool hermitian = p.op == blas_op::herk || p.op == blas_op::her2k;
+  if (hermitian) drop_imaginary_parts_of_diagonal(z);
+  orvo_blas_xgemmt(uplo, x.trans(), y.trans(), z.rows, x.cols, p.alpha, x.base, x.ld, y.base, y.ld, p.beta, z.base,
+                   z.ld);
+  if (hermitian) drop_imaginary_parts_of_diagonal(z);
+}
+
+template <class T>
+int32_t triangle_product(const orvo_blas_call_params<T>& p, const orvo_blas_matrix_desc<T>& x,
+                         const orvo_blas_matrix_desc<T>& y, const orvo_blas_matrix_desc<T>& z, const int64_t& offset,
+                         const orvo_blas_gemm_buffers<T>* packed, const orvo_blas_kernel_info<T>* info) {
+  if (packed) {
+    const orvo_blas_matrix_desc<T>& panel = packed->a_panel;
+    orvo_blas_call_params<T> scaled = p;
+    scaled.alpha = T(1);
+    return triangle_product<T>(scaled, orvo_blas_describe(panel.base, panel.cols, panel.rows, panel.rows, 'T'), y, z,
+                               offset, nullptr, info);
+  }
+  const auto rectangle = [&](int64_t i, int64_t j, int64_t rows, int64_t cols) {
+    const orvo_blas_matrix_desc<T> block = z.view(i, j, rows, cols);
+    product<T>(p, x.view(i, 0, rows, x.cols), y.view(0, j, y.rows, cols), &block, nullptr, info);
+  };
+  // The diagonal crosses Z in the square of this order that begins at (i, j).
+  const int64_t i = std::max<int64_t>(0, -offset), j = std::max<int64_t>(0, offset);
+  const int64_t order = std::max<int64_t>(0, std::min(z.rows - i, z.cols - j));
+  if (order > 0)
+    diagonal_square(p, x.view(i, 0, order, x.cols), y.view(0, j, y.rows, order), z.view(i, j, order, order));
+  if (z.kind & kind_lower) {
+    rectangle(i, 0, order, j);
+    rectangle(i + order, 0, z.rows - i - order, z.cols);
+  } else {
+    rectangle(0, 0, std::min(i, z.rows), z.cols);
+    rectangle(i, j + order, order, z.cols - j - order);
+  }
+  return 0;
+}
+
+template <class T>
+void triangle(const orvo_blas_call_params<T>& p, const orvo_blas_matrix_desc<T>& a, const orvo_blas_matrix_desc<T>& b,
+              const orvo_blas_matrix_desc<T>* c, const orvo_blas_gemm_buffers<T>* packed,
+              const orvo_blas_kernel_info<T>* info) {
+  triangle_product(p, a, b, *c, 0, packed, info);
+}
+
 template <class T, auto kernel>
 void alone(const orvo_blas_call_params<T>& p, const orvo_blas_matrix_desc<T>& a, const orvo_blas_matrix_desc<T>& b,
            const orvo_blas_matrix_desc<T>* c) {
@@ -150,7 +215,14 @@ void orvo_blas_gemm_initialize_kernel_info(const orvo_blas_call_params<T>& p, co
                             : a.op_is_upper() ? triangle_piece<T, true, false>
                                               : triangle_piece<T, false, false>;
       break;
-    default: info.kernel = product<T>; info.fallback = alone<T, product<T>>;
+    case blas_op::gemm:
+      info.kernel = product<T>;
+      info.fallback = alone<T, product<T>>;
+      break;
+    default:
+      info.kernel = triangle<T>;
+      info.fallback = alone<T, triangle<T>>;
+      info.triangle_product = triangle_product<T>;
   }
 }
 

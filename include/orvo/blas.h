@@ -155,6 +155,38 @@ ORVO_FOR_EACH_PRECISION(ORVO_DECLARE_BOTH)
 #undef ORVO_DECLARE_BOTH
 #undef ORVO_DECLARE
 
+/* Updates of one triangle of C, 'U' or 'L' by uplo; the other one is neither read nor written. C has order n, the
+ * product depth k. Letters as in gemm.
+ * gemmt: C = alpha op(A) op(B) + beta C
+ * syrk: C = alpha A A^T + beta C (trans 'N') or alpha A^T A + beta C (any other letter). The _direct form always runs
+ * on the calling thread. */
+#define ORVO_DECLARE(p, T)                                                                                          \
+  ORVO_API void orvo_blas_##p##gemmt(const char* uplo, const char* transa, const char* transb, const int64_t* n,    \
+                                     const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,  \
+                                     const int64_t* ldb, const T* beta, T* c, const int64_t* ldc);                  \
+  ORVO_API void orvo_blas_##p##syrk_direct(const char* uplo, const char* trans, const int64_t* n, const int64_t* k, \
+                                           const T* alpha, const T* a, const int64_t* lda, const T* beta, T* c,     \
+                                           const int64_t* ldc);
+ORVO_FOR_EACH_PRECISION(ORVO_DECLARE)
+#undef ORVO_DECLARE
+
+/* syr2k: C = alpha A B^T + alpha B A^T + beta C (trans 'N') or alpha A^T B + alpha B^T A + beta C (any other letter)
+ * herk, her2k: the same with A^H and B^H in place of the transposes, real factors (of her2k only beta), and conj(alpha)
+ * in the second product. The diagonal of C becomes real. */
+#define ORVO_DECLARE(p, T, R, rank_k, rank_2k)                                                                         \
+  ORVO_API void orvo_blas_##p##rank_k(const char* uplo, const char* trans, const int64_t* n, const int64_t* k,         \
+                                      const R* alpha, const T* a, const int64_t* lda, const R* beta, T* c,             \
+                                      const int64_t* ldc);                                                             \
+  ORVO_API void orvo_blas_##p##rank_2k(const char* uplo, const char* trans, const int64_t* n, const int64_t* k,        \
+                                       const T* alpha, const T* a, const int64_t* lda, const T* b, const int64_t* ldb, \
+                                       const R* beta, T* c, const int64_t* ldc);
+#define ORVO_DECLARE_SYMMETRIC(p, T) ORVO_DECLARE(p, T, T, syrk, syr2k)
+ORVO_FOR_EACH_PRECISION(ORVO_DECLARE_SYMMETRIC)
+ORVO_DECLARE(c, orvo_complex8, float, herk, her2k)
+ORVO_DECLARE(z, orvo_complex16, double, herk, her2k)
+#undef ORVO_DECLARE_SYMMETRIC
+#undef ORVO_DECLARE
+
 ORVO_END_DECLS
 
 #endif

@@ -40,4 +40,15 @@ TEST(split, columns_of_a_triangle_hold_equal_areas) {
   EXPECT_EQ(split(false, 1, 8), (shares{1, 0, 0, 0, 0, 0, 0, 0}));  // more members than columns
   for (int64_t n = 1; n < 60; ++n)
     for (int64_t p = 1; p < 20; ++p) split(false, n, p);
+
+  // some rows of a triangle: columns 0 to 100 reach them, the first 50 as a whole
+  EXPECT_EQ(sizes(100, 4,
+                  [](int64_t t) {
+                    return orvo::split_triangle(false, 100, {50, 100}, 4, t);
+                  }),
+            (shares{18, 19, 21, 42}));
+  for (int64_t n = 1; n < 40; ++n)
+    for (int64_t first = 0; first < n; ++first)
+      for (int64_t p = 1; p < 10; ++p)
+        sizes(n, p, [=](int64_t t) { return orvo::split_triangle(false, n + 3, {first, n}, p, t); });
 }

@@ -1,0 +1,101 @@
+#include "blas/level3/layered_product.hpp"
+#include "blas/level3/rank_k.hpp"
+#include "blas/level3/shared_panel.hpp"
+#include "blas/level3/traits.hpp"
+
+using orvo::range;
+using orvo::thread_group;
+
+namespace {
+
+/// C(rows, columns) = alpha A(rows, :) B(:, columns) + beta C(rows, columns) within the triangle. With `packed`, the
+/// rows of A come from there.
+template <class T>
+void update_block(const level3_call<T>& own, range rows, range columns,
+                  const orvo_blas_gemm_buffers<T>* packed = nullptr) {
+  const auto a = own.a.view(rows.first, 0, rows.size(), own.a.cols);
+  const auto b = own.b.view(0, columns.first, own.b.rows, columns.size());
+  const auto c = own.c.view(rows.first, columns.first, rows.size(), columns.size());
+  own.kernels.triangle_product(own.params, a, b, c, rows.first - columns.first, packed, &own.kernels);
+}
+
+/// Without the memory for what they have in common, all go on with parts of their own.
+template <class T>
+void go_on_without_memory(const level3_call<T>& own) {
+  constexpr const char* names[] = {"GEMM", "SYMM", "HEMM", "SYRK", "HERK", "SYR2K", "HER2K", "TRMM", "TRSM", "GEMMT"};
+  if (own.info.thread_id == 0) orvo::warn_no_memory<T>(names[static_cast<int>(own.params.op)]);
+  rank_k_triangle_split(own);
+}
+
+template <class T>
+bool is_upper(const level3_call<T>& own) {
+  return !(own.c.kind & kind_lower);
+}
+
+}  // namespace
+
+template <class T>
+void rank_k_triangle_split(const level3_call<T>& own) {
+  const int64_t n = own.c.rows;
+  const bool upper = is_upper(own);
+  const range columns = orvo::split_triangle(upper, n, own.info.num_threads, own.info.thread_id);
+  if (!columns.empty()) update_block(own, upper ? range{0, columns.last} : range{columns.first, n}, columns);
+}
+
+template <class T>
+void rank_k_shared_pack(const level3_call<T>& whole) {
+  level3_call<T> own = whole;
+  const int64_t n = own.c.rows;
+  const thread_group team{own.info.group_cell, own.info.thread_id, own.info.num_threads};
+  auto& shared = *static_cast<orvo_blas_gemm_buffers<T>*>(own.info.group_slot);
+  if (team.member == 0) {
+    orvo_blas_gemm_initialize_buffers(own.a, own.b, own.kernels.map, shared);
+    shared.panel_m = std::min(n, level3_traits<T>::update_shared_rows);
+    shared.panel_kind = 1;
+    shared.allocate(shared);
+  }
+  team.barrier();
+  if (!shared.memory) return go_on_without_memory(own);
+
+  orvo_blas_gemm_buffers<T> packed = shared;  // a view of the block that only this thread changes
+  for (int64_t l = 0; l < whole.a.cols; l += packed.panel_k) {
+    const int64_t depth = std::min(packed.panel_k, whole.a.cols - l);
+    own.a = whole.a.view(0, l, n, depth);
+    own.b = whole.b.view(l, 0, depth, n);
+    for (int64_t i = 0; i < n; i += packed.panel_m) {
+      const range rows{i, std::min(i + packed.panel_m, n)};
+      packed.a_panel = team.pack_a(own.a.view(i, 0, rows.size(), depth), shared.a_panel, own.params.alpha, own.kernels);
+      const range columns = orvo::split_triangle(is_upper(own), n, rows, team.size, team.member);
+      if (!columns.empty()) update_block(own, rows, columns, &packed);
+    }
+    own.params.beta = T(1);
+  }
+  team.barrier();
+  if (team.member == 0) shared.release(shared);
+}
+
+template <class T>
+void rank_k_split_k(const level3_call<T>& own) {
+  const int64_t n = own.c.rows;
+  const thread_group team{own.info.group_cell, own.info.thread_id, own.info.num_threads};
+  layered_product<T> product{own, team.size, n};
+  void*& memory = static_cast<orvo_blas_gemm_buffers<T>*>(own.info.group_slot)->memory;
+  if (team.member == 0) memory = orvo_serv_allocate(product.partial_size() * sizeof(T), 128);
+  team.barrier();
+  product.partial = static_cast<T*>(memory);
+  if (!product.partial) return go_on_without_memory(own);
+
+  product.multiply({0, n}, {0, n}, orvo::split_remainder_first(own.a.cols, team.size, team.member), team.member);
+  team.barrier();
+  const range columns = orvo::split_triangle(is_upper(own), n, team.size, team.member);
+  for (int64_t j = columns.first; j < columns.last; ++j)
+    product.add_column(is_upper(own) ? range{0, j + 1} : range{j, n}, j);
+  team.barrier();
+  if (team.member == 0) orvo_serv_deallocate(memory);
+}
+
+#define INSTANTIATE(p, T)                                     \
+  template void rank_k_triangle_split(const level3_call<T>&); \
+  template void rank_k_shared_pack(const level3_call<T>&);    \
+  template void rank_k_split_k(const level3_call<T>&);
+ORVO_FOR_EACH_PRECISION(INSTANTIATE)

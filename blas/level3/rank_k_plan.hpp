@@ -1,0 +1,14 @@
+// How many threads an update of one triangle deserves and how they divide it: functions of the sizes alone.
+#pragma once
+
+#include "core/blas/records.hpp"
+
+/// At most `budget` threads, at least 1. The result has order n, the product depth k.
+template <class T>
+int64_t rank_k_num_threads(int32_t cpu_code, int64_t budget, int64_t n, int64_t k);
+
+/// Divides the update among info.num_threads threads by the rules of info.cpu_code: the columns of the triangle
+/// (split_columns), with packed panels in common (mode_shared_a) or not, or the depth (split_depth). Lowers num_threads
+/// when there are not enough columns.
+template <class T>
+void rank_k_partition(blas_op op, int64_t n, int64_t k, orvo_blas_thread_info& info);
