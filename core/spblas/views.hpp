@@ -38,13 +38,13 @@ struct orvo_spblas_dia_arrays {
 
 /// Compressed rows of lb x lb blocks; sizes and indices count blocks.
 template <class T, class I>
-struct orvo_spblas_bsr_arrays {
-  int64_t rows, cols, lb;
-  I base;
+struct orvo_spblas_bsr_arrays : orvo_spblas_csr_arrays<T, I> {
+  int64_t lb;
   bool blocks_by_rows;  // else each block is stored column by column
-  const T* val;
-  const I* indx;
-  const I *pntrb, *pntre;
+
+  const T* block(int64_t p) const { return this->val + p * lb * lb; }
+  int64_t row_step() const { return blocks_by_rows ? lb : 1; }
+  int64_t column_step() const { return blocks_by_rows ? 1 : lb; }
 };
 
 /// Rows of a lower triangle from their first stored element to the diagonal (or columns of an upper one); pntr[0] is

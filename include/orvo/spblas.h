@@ -19,6 +19,10 @@
  * Compressed rows: row i holds the entries pntrb[i] to pntre[i] - 1 of val and indx; in the short forms ia[i] to
  * ia[i + 1] - 1. Columns and entries may come in any order, and repeated entries add up.
  *
+ * Compressed rows of blocks (bsr): the same with lb x lb blocks in place of elements; m, k and the arrays count blocks.
+ * The elements of a block lie by rows where indices count from 0, by columns where they count from 1. Triangles and
+ * diagonals are those of the single elements.
+ *
  * Two sparse matrices, compressed rows that count from 1:
  *   csradd    C = A + beta op(B)      csrmultcsr    C = op(A) B      csrmultd    C = op(A) B with a dense C, by columns
  * request: 1 makes the row pointers ic alone, 2 fills c and jc by them, 0 does both in one call with room for nzmax
@@ -39,6 +43,8 @@ ORVO_BEGIN_DECLS
 ORVO_SPBLAS_CSR_PRODUCTS(ORVO_SPBLAS_DECLARE_FORM)
 ORVO_SPBLAS_CSR_SOLVES(ORVO_SPBLAS_DECLARE_FORM)
 ORVO_SPBLAS_CSR_SUMS(ORVO_SPBLAS_DECLARE_FORM)
+ORVO_SPBLAS_BSR_PRODUCTS(ORVO_SPBLAS_DECLARE_FORM)
+ORVO_SPBLAS_BSR_SOLVES(ORVO_SPBLAS_DECLARE_FORM)
 
 ORVO_END_DECLS
 

@@ -1,0 +1,180 @@
+#include "core/spblas/bsr.hpp"
+
+#include "core/spblas/panels.hpp"
+
+namespace orvo::spblas {
+
+/// A piece of a block, or its transpose: a(i, j) = data[i row_step + j column_step]
+template <class T>
+struct piece {
+  const T* data;
+  int64_t rows, columns, row_step, column_step;
+
+  piece transposed() const { return {data, columns, rows, column_step, row_step}; }
+  /// What row i holds on one side of the diagonal
+  piece beside_diagonal(int64_t i, triangle side) const {
+    const int64_t first = side == triangle::l ? 0 : i + 1, last = side == triangle::l ? i : columns;
+    return {data + i * row_step + first * column_step, 1, last - first, row_step, column_step};
+  }
+};
+
+/// y += alpha a x for a panel of columns
+template <panel cols, class T>
+void add_product(const piece<T>& a, bool conj, T alpha, const T* x, ptrdiff_t ldx, T* y, ptrdiff_t ldy) {
+  const auto strip = [&]<int height>(int64_t i) {
+    T sum[height][cols.width] = {};
+    for (int64_t j = 0; j < a.columns; ++j)
+      for (int h = 0; h < height; ++h) {
+        const T stored = a.data[(i + h) * a.row_step + j * a.column_step], value = conj ? conjugate(stored) : stored;
+        for (int q = 0; q < cols.width; ++q) sum[h][q] += value * x[cols.at(j, q, ldx)];
+      }
+    for (int h = 0; h < height; ++h)
+      for (int q = 0; q < cols.width; ++q) y[cols.at(i + h, q, ldy)] += alpha * sum[h][q];
+  };
+  constexpr int tall = cols.width * sizeof(T) > 32 ? 2 : 4;  // sums that fit the registers
+  int64_t i = 0;
+  for (; i + tall <= a.rows; i += tall) strip.template operator()<tall>(i);
+  for (; i < a.rows; ++i) strip.template operator()<1>(i);
+}
+
+/// One panel of C and B, and the matrix
+template <panel cols, class T, class I>
+class bsr_panel {
+ public:
+  bsr_panel(orvo_spblas_kernel_code code, const orvo_spblas_bsr_arrays<T, I>& a, const T* b, ptrdiff_t ldb, T* c,
+            ptrdiff_t ldc)
+      : code_(code), rule_(rule_of(code)), a_(a), b_(b), c_(c), ldb_(ldb), ldc_(ldc) {}
+
+  void multiply(range rows, T alpha) const {
+    const T mirrored = rule_.negate_scatter ? -alpha : alpha;
+    const auto add = [&](const piece<T>& p, int64_t row, int64_t column) {
+      if (rule_.gather) add_at(p, rule_.conj_gather, alpha, row, column);
+      if (rule_.scatter) add_at(p.transposed(), rule_.conj_scatter, mirrored, column, row);
+    };
+    const int64_t order = std::min(a_.rows, a_.cols);
+    for (int64_t row = rows.first; row < rows.last; ++row) {
+      const bool unit = code_.diag == diagonal::u && row < order;
+      for_each_block(row, [&](const piece<T>& block, int64_t column) {
+        if (code_.type == matrix_type::g || counts(row, column)) return add(block, row * a_.lb, column * a_.lb);
+        if (row != column) return;
+        for (int64_t i = 0, at = row * a_.lb; i < a_.lb; ++i) {
+          if (code_.type != matrix_type::a && !unit)
+            add_diagonal(alpha * diagonal_of(code_, block.data[i * (block.row_step + block.column_step)]), at + i);
+          if (code_.type == matrix_type::d) continue;
+          const piece<T> rest = block.beside_diagonal(i, code_.tri);
+          add(rest, at + i, code_.tri == triangle::l ? at : at + i + 1);
+        }
+      });
+      for (int64_t i = 0; unit && i < a_.lb; ++i) add_diagonal(alpha, row * a_.lb + i);
+    }
+  }
+
+  /// b is c here. As with single elements: a row waits for the rows that it needs, or hands its own share on.
+  void solve(range rows, bool transposed, bool backwards) const {
+    const bool conj = code_.op == operation::c || code_.op == operation::s;
+    const auto subtract = [&](const piece<T>& p, int64_t row, int64_t column) {
+      transposed ? add_at(p.transposed(), conj, T(-1), column, row) : add_at(p, conj, T(-1), row, column);
+    };
+    const auto from_end = [backwards](int64_t step, range r) { return backwards ? r.last - 1 - step : r.first + step; };
+    for (int64_t step = 0; step < rows.size(); ++step) {
+      const int64_t row = from_end(step, rows), at = row * a_.lb;
+      const auto off_diagonal = [&] {
+        for_each_block(row, [&](const piece<T>& block, int64_t column) {
+          if (counts(row, column)) subtract(block, at, column * a_.lb);
+        });
+      };
+      if (!transposed) off_diagonal();
+      for (int64_t inner = 0; inner < a_.lb; ++inner) {
+        const int64_t i = from_end(inner, {0, a_.lb});
+        T on_diagonal = T(0);
+        const auto beside = [&] {
+          for_each_block(row, [&](const piece<T>& block, int64_t column) {
+            if (column == row && code_.type == matrix_type::t)
+              subtract(block.beside_diagonal(i, code_.tri), at + i, code_.tri == triangle::l ? at : at + i + 1);
+          });
+        };
+        if (!transposed) beside();
+        if (code_.diag == diagonal::n) {
+          for_each_block(row, [&](const piece<T>& block, int64_t column) {
+            if (column == row) on_diagonal += block.data[i * (block.row_step + block.column_step)];
+          });
+          if (conj) on_diagonal = conjugate(on_diagonal);
+          for (int q = 0; q < cols.width; ++q) c_[cols.at(at + i, q, ldc_)] /= on_diagonal;
+        }
+        if (transposed) beside();
+      }
+      if (transposed) off_diagonal();
+    }
+  }
+
+ private:
+  template <class Body>
+  void for_each_block(int64_t row, Body&& body) const {
+    for (int64_t p = a_.begin(row); p < a_.end(row); ++p)
+      body(piece<T>{a_.block(p), a_.lb, a_.lb, a_.row_step(), a_.column_step()}, int64_t{a_.indx[p]} - a_.base);
+  }
+  /// Whether a block off the diagonal lies in the triangle that is read
+  bool counts(int64_t row, int64_t column) const {
+    return code_.type != matrix_type::d && (code_.tri == triangle::l ? column < row : column > row);
+  }
+  void add_at(const piece<T>& p, bool conj, T alpha, int64_t row, int64_t column) const {
+    add_product<cols>(p, conj, alpha, b_ + cols.at(column, 0, ldb_), ldb_, c_ + cols.at(row, 0, ldc_), ldc_);
+  }
+  void add_diagonal(T factor, int64_t i) const {
+    for (int q = 0; q < cols.width; ++q) c_[cols.at(i, q, ldc_)] += factor * b_[cols.at(i, q, ldb_)];
+  }
+
+  const orvo_spblas_kernel_code code_;
+  const entry_rule rule_;
+  const orvo_spblas_bsr_arrays<T, I> a_;
+  const T* const b_;
+  T* const c_;
+  const ptrdiff_t ldb_, ldc_;
+};
+
+/// Calls run(panel, some block rows) until n columns of B and C are served.
+template <class T, class I, class Run>
+void for_each_bsr_panel(orvo_spblas_kernel_code code, const orvo_spblas_bsr_arrays<T, I>& a, range rows, bool backwards,
+                        dense<const T> b, dense<T> c, int64_t n, Run&& run) {
+  const bool neighbours = b.column_step == 1 && c.column_step == 1;
+  const ptrdiff_t ldb = neighbours ? b.row_step : b.column_step, ldc = neighbours ? c.row_step : c.column_step;
+  for_each_panel<T>(
+      rows, backwards, n, neighbours, [&](int64_t i) { return (a.end(i) - a.begin(i)) * a.lb * a.lb; },
+      [&]<int index>(range some, int64_t column) {
+        run(bsr_panel<panels<T>[index], T, I>(code, a, b.at(0, column), ldb, c.at(0, column), ldc), some);
+      });
+}
+
+}  // namespace orvo::spblas
+
+using namespace orvo::spblas;
+
+template <class T, class I>
+void orvo_spblas_bsr_mmout_par(orvo_spblas_kernel_code code, const orvo_spblas_bsr_arrays<T, I>& a, orvo::range rows,
+                               T alpha, dense<const T> b, dense<T> c, int64_t n) {
+  for_each_bsr_panel(code, a, rows, false, b, c, n,
+                     [alpha](const auto& panel, orvo::range some) { panel.multiply(some, alpha); });
+}
+
+template <class T, class I>
+void orvo_spblas_bsr_smout_par(orvo_spblas_kernel_code code, const orvo_spblas_bsr_arrays<T, I>& a, dense<T> c,
+                               int64_t n) {
+  if (code.type == matrix_type::d && code.diag == diagonal::u) return;
+  const bool transposed = !row_local(code), backwards = (code.tri == triangle::u) != transposed;
+  for_each_bsr_panel<T, I>(code, a, {0, a.rows}, backwards, c, c, n,
+                           [=](const auto& panel, orvo::range some) { panel.solve(some, transposed, backwards); });
+}
+
+#define ORVO_INSTANTIATE(T, I)                                                                                       \
+  template void orvo_spblas_bsr_mmout_par(orvo_spblas_kernel_code, const orvo_spblas_bsr_arrays<T, I>&, orvo::range, \
+                                          T, dense<const T>, dense<T>, int64_t);                                     \
+  template void orvo_spblas_bsr_smout_par(orvo_spblas_kernel_code, const orvo_spblas_bsr_arrays<T, I>&, dense<T>,    \
+                                          int64_t);
+ORVO_INSTANTIATE(float, int32_t)
+ORVO_INSTANTIATE(float, int64_t)
+ORVO_INSTANTIATE(double, int32_t)
+ORVO_INSTANTIATE(double, int64_t)
+ORVO_INSTANTIATE(std::complex<float>, int32_t)
+ORVO_INSTANTIATE(std::complex<float>, int64_t)
+ORVO_INSTANTIATE(std::complex<double>, int32_t)
+ORVO_INSTANTIATE(std::complex<double>, int64_t)

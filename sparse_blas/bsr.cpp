@@ -1,0 +1,163 @@
+// Products and triangular solves with matrices in compressed rows of square blocks (bsr).
+#include "sparse_blas/bsr.hpp"
+
+#include "core/spblas/bsr.hpp"
+#include "core/spblas/csr.hpp"
+#include "sparse_blas/descriptor.hpp"
+#include "sparse_blas/drivers.hpp"
+#include "sparse_blas/exports.hpp"
+#include "sparse_blas/team.hpp"
+
+using namespace orvo::spblas;
+using orvo::range;
+
+template <class T, class I>
+void orvo_spblas_bsr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_bsr_arrays<T, I>& a, T alpha,
+                               dense<const T> b, T beta, dense<T> c, int64_t n) {
+  if (n < 1) return;
+  const thread_budget budget = thread_budget::now();
+  const auto elements = [&](range blocks) { return range{blocks.first * a.lb, blocks.last * a.lb}; };
+  const auto share = [&](int64_t team, int64_t t) { return balanced_rows(a, team, t); };
+
+  if (row_local(code)) {
+    orvo::run_team(std::min(budget.threads, a.rows), [&](int64_t t, int64_t team) {
+      const range mine = share(team, t);
+      scale(beta, c, elements(mine), n);
+      orvo_spblas_bsr_mmout_par(code, a, mine, alpha, b, c, n);
+    });
+    return;
+  }
+  add_with_private_outputs(
+      private_output_team(budget, a.rows, csr_private_outputs), a.rows, 256, c, a.cols * a.lb, n, beta, share,
+      [&](range rows) {
+        const range columns = column_window(a, rows);
+        return elements(code.type == matrix_type::g ? columns : hull(rows, columns));
+      },
+      [&](dense<T> out, range rows) { orvo_spblas_bsr_mmout_par(code, a, rows, alpha, b, out, n); });
+}
+
+template <class T, class I>
+void orvo_spblas_bsr_smout_omp(orvo_spblas_kernel_code code, const orvo_spblas_bsr_arrays<T, I>& a, T alpha,
+                               dense<const T> b, dense<T> c, int64_t n) {
+  solve_by_columns(alpha, b, c, a.rows * a.lb, n,
+                   [&](dense<T> some, int64_t columns) { orvo_spblas_bsr_smout_par(code, a, some, columns); });
+}
+
+namespace {
+
+/// Blocks lie by rows in matrices that count from 0, by columns in those that count from 1.
+template <class T, class I>
+orvo_spblas_bsr_arrays<T, I> blocks(I m, I k, I lb, int base, const T* val, const I* indx, const I* pntrb,
+                                    const I* pntre) {
+  return {{m, k, static_cast<I>(base), val, indx, pntrb, pntre}, lb, base == 0};
+}
+
+template <class T, class I>
+void multiply(transposition trans, description kind, orvo_spblas_bsr_arrays<T, I> a, T alpha, dense<const T> b, T beta,
+              dense<T> c, int64_t n) {
+  if (a.rows == 0 || a.cols == 0) return;
+  const decoded product = decode<T>(trans, kind);
+  if (kind.type != matrix_type::g && kind.type != matrix_type::t) {
+    // such a matrix is square: what C has beyond it is only scaled
+    const int64_t length = trans == transposition::n ? a.rows : a.cols;
+    a.rows = a.cols = std::min(a.rows, a.cols);
+    scale(beta, c, {a.rows * a.lb, length * a.lb}, n);
+  }
+  orvo_spblas_bsr_mmout_omp(product.code, a, product.sign(alpha), b, beta, c, n);
+}
+
+/// A type letter that names no matrix stands for a symmetric one.
+description read_product(const char* matdescra) {
+  return read_matdescra(matdescra, bsr_products).value_or(description{matrix_type::s, triangle::l, diagonal::n});
+}
+
+template <class T, class I>
+void gemv(int base, const char* transa, const I* m, const I* lb, const T* a, const I* ia, const I* ja, const T* x,
+          T* y) {
+  const transposition trans = orvo::upper(*transa) == 'N' ? transposition::n : transposition::t;  // C too
+  multiply<T, I>(trans, {matrix_type::g}, blocks(*m, *m, *lb, base, a, ja, ia, ia + 1), T(1), dense_vector(x), T(0),
+                 dense_vector(y), 1);
+}
+
+template <class T, class I>
+void symv(int base, const char* uplo, const I* m, const I* lb, const T* a, const I* ia, const I* ja, const T* x, T* y) {
+  multiply<T, I>(transposition::n, {matrix_type::s, read_triangle(*uplo, bsr_products), diagonal::n},
+                 blocks(*m, *m, *lb, base, a, ja, ia, ia + 1), T(1), dense_vector(x), T(0), dense_vector(y), 1);
+}
+
+template <class T, class I>
+void trsv(int base, const char* uplo, const char* transa, const char* diag, const I* m, const I* lb, const T* a,
+          const I* ia, const I* ja, const T* x, T* y) {
+  const description kind{matrix_type::t, read_triangle(*uplo, bsr_solves), read_diagonal(*diag, bsr_solves)};
+  orvo_spblas_bsr_smout_omp<T, I>(decode<T>(read_transa(*transa, bsr_solves), kind).code,
+                                  blocks(*m, *m, *lb, base, a, ja, ia, ia + 1), T(1), dense_vector(x), dense_vector(y),
+                                  1);
+}
+
+}  // namespace
+
+// The routines by the names behind which they are exported
+
+template <class T, class I>
+void orvo_spblas_orvo_bsrmv(const char* transa, const I* m, const I* k, const I* lb, const T* alpha,
+                            const char* matdescra, const T* val, const I* indx, const I* pntrb, const I* pntre,
+                            const T* x, const T* beta, T* y) {
+  multiply<T, I>(read_transa(*transa, bsr_products), read_product(matdescra),
+                 blocks(*m, *k, *lb, read_base(matdescra), val, indx, pntrb, pntre), *alpha, dense_vector(x), *beta,
+                 dense_vector(y), 1);
+}
+template <class T, class I>
+void orvo_spblas_orvo_bsrmm(const char* transa, const I* m, const I* n, const I* k, const I* lb, const T* alpha,
+                            const char* matdescra, const T* val, const I* indx, const I* pntrb, const I* pntre,
+                            const T* b, const I* ldb, const T* beta, T* c, const I* ldc) {
+  const int base = read_base(matdescra);
+  multiply<T, I>(read_transa(*transa, bsr_products), read_product(matdescra),
+                 blocks(*m, *k, *lb, base, val, indx, pntrb, pntre), *alpha, dense_matrix(b, *ldb, layout_of(base)),
+                 *beta, dense_matrix(c, *ldc, layout_of(base)), *n);
+}
+template <class T, class I>
+void orvo_spblas_orvo_bsrsv(const char* transa, const I* m, const I* lb, const T* alpha, const char* matdescra,
+                            const T* val, const I* indx, const I* pntrb, const I* pntre, const T* x, T* y) {
+  if (*alpha == T(0)) return scale(T(0), dense_vector(y), {0, int64_t{*m} * *lb}, 1);
+  orvo_spblas_bsr_smout_omp<T, I>(
+      decode<T>(read_transa(*transa, bsr_solves), *read_matdescra(matdescra, bsr_solves)).code,
+      blocks(*m, *m, *lb, read_base(matdescra), val, indx, pntrb, pntre), *alpha, dense_vector(x), dense_vector(y), 1);
+}
+template <class T, class I>
+void orvo_spblas_orvo_bsrsm(const char* transa, const I* m, const I* n, const I* lb, const T* alpha,
+                            const char* matdescra, const T* val, const I* indx, const I* pntrb, const I* pntre,
+                            const T* b, const I* ldb, T* c, const I* ldc) {
+  const int base = read_base(matdescra);
+  orvo_spblas_bsr_smout_omp<T, I>(
+      decode<T>(read_transa(*transa, bsr_solves), *read_matdescra(matdescra, bsr_solves)).code,
+      blocks(*m, *m, *lb, base, val, indx, pntrb, pntre), *alpha, dense_matrix(b, *ldb, layout_of(base)),
+      dense_matrix(c, *ldc, layout_of(base)), *n);
+}
+
+template <class T, class I, class... Arguments>
+void orvo_spblas_orvo_bsrgemv(Arguments... arguments) {
+  gemv<T, I>(1, arguments...);
+}
+template <class T, class I, class... Arguments>
+void orvo_spblas_orvo_cspblas_bsrgemv(Arguments... arguments) {
+  gemv<T, I>(0, arguments...);
+}
+template <class T, class I, class... Arguments>
+void orvo_spblas_orvo_bsrsymv(Arguments... arguments) {
+  symv<T, I>(1, arguments...);
+}
+template <class T, class I, class... Arguments>
+void orvo_spblas_orvo_cspblas_bsrsymv(Arguments... arguments) {
+  symv<T, I>(0, arguments...);
+}
+template <class T, class I, class... Arguments>
+void orvo_spblas_orvo_bsrtrsv(Arguments... arguments) {
+  trsv<T, I>(1, arguments...);
+}
+template <class T, class I, class... Arguments>
+void orvo_spblas_orvo_cspblas_bsrtrsv(Arguments... arguments) {
+  trsv<T, I>(0, arguments...);
+}
+
+ORVO_SPBLAS_BSR_PRODUCTS(ORVO_SPBLAS_EXPORT_FORM)
+ORVO_SPBLAS_BSR_SOLVES(ORVO_SPBLAS_EXPORT_FORM)
