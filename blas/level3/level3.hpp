@@ -4,6 +4,10 @@
 
 #include "core/types.hpp"
 
+/// C = alpha op(A) op(B) + beta C with three real products in place of four; complex types only
+template <class T>
+void orvo_blas_gemm3m(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
+                      const T* b, int64_t ldb, T beta, T* c, int64_t ldc);
 /// C = alpha A B + beta C or alpha B A + beta C, A symmetric
 template <class T>
 void orvo_blas_symm(char side, char uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* b,

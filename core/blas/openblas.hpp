@@ -51,6 +51,9 @@ using syr2_routine = void(const char* uplo, const int64_t* n, const T* alpha, co
 template <class T>
 using triangular_vector_routine = void(const char* uplo, const char* trans, const char* diag, const int64_t* n,
                                        const T* a, const int64_t* lda, T* x, const int64_t* incx);
+template <class T>
+using packed_vector_routine = void(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* ap,
+                                   T* x, const int64_t* incx);
 
 }  // namespace orvo
 
@@ -65,6 +68,7 @@ using triangular_vector_routine = void(const char* uplo, const char* trans, cons
   orvo::gemv_routine<T> p##gemv_;              \
   orvo::triangular_vector_routine<T> p##trmv_; \
   orvo::triangular_vector_routine<T> p##trsv_; \
+  orvo::packed_vector_routine<T> p##tpmv_;     \
   }
 #define DECLARE_REAL(p, T)        \
   extern "C" {                    \
@@ -98,7 +102,8 @@ ORVO_FOR_EACH_COMPLEX(DECLARE_COMPLEX)
   static constexpr auto trsm = p##trsm_;   \
   static constexpr auto gemv = p##gemv_;   \
   static constexpr auto trmv = p##trmv_;   \
-  static constexpr auto trsv = p##trsv_;
+  static constexpr auto trsv = p##trsv_;   \
+  static constexpr auto tpmv = p##tpmv_;
 #define NAME_REAL(p, T)                    \
   template <>                              \
   struct orvo::blas_routines<T> {          \

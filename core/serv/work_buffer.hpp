@@ -26,6 +26,8 @@ class work_buffer {
 
   explicit operator bool() const { return data_ != nullptr; }
   T* data() const { return data_; }
+  /// Hands the memory over: orvo_serv_deallocate gives it back.
+  T* release() { return std::exchange(data_, nullptr); }
   T& operator[](int64_t i) const { return data_[i]; }
 
  private:

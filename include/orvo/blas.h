@@ -187,6 +187,76 @@ ORVO_DECLARE(z, orvo_complex16, double, herk, her2k)
 #undef ORVO_DECLARE_SYMMETRIC
 #undef ORVO_DECLARE
 
+/* ---- Variants of the matrix products ---- */
+
+/* gemm3m: the complex gemm by three real products in place of four, which is faster but rounds small parts of the
+ * result with the error of the large ones. dzgemm, scgemm: gemm with a real A */
+#define ORVO_DECLARE(name, A, T)                                                                               \
+  ORVO_API void orvo_blas_##name(const char* transa, const char* transb, const int64_t* m, const int64_t* n,   \
+                                 const int64_t* k, const T* alpha, const A* a, const int64_t* lda, const T* b, \
+                                 const int64_t* ldb, const T* beta, T* c, const int64_t* ldc);
+ORVO_DECLARE(cgemm3m, orvo_complex8, orvo_complex8)
+ORVO_DECLARE(zgemm3m, orvo_complex16, orvo_complex16)
+ORVO_DECLARE(scgemm, float, orvo_complex8)
+ORVO_DECLARE(dzgemm, double, orvo_complex16)
+#undef ORVO_DECLARE
+
+/* trmm with a real A whose triangle is packed: its columns one after the other, without the other half */
+#define ORVO_DECLARE(p, T)                                                                                     \
+  ORVO_API void orvo_blas_##p##ptrmm(const char* side, const char* uplo, const char* transa, const char* diag, \
+                                     const int64_t* m, const int64_t* n, const T* alpha, const T* ap, T* b,    \
+                                     const int64_t* ldb);
+ORVO_FOR_EACH_REAL(ORVO_DECLARE)
+#undef ORVO_DECLARE
+
+/* A batch of products, gemm or gemm3m, in groups. Group g has group_size[g] products that share the letters, sizes and
+ * factors with index g; a, b and c hold the matrices of every product, one group after the other. Matrices that are
+ * written may not overlap any other. Integers are int64_t, or int32_t when the last argument is not 0. */
+#define ORVO_DECLARE(name, T)                                                                              \
+  ORVO_API void orvo_blas_##name##_batch(                                                                  \
+      const char* transa, const char* transb, const void* m, const void* n, const void* k, const T* alpha, \
+      const T* const* a, const void* lda, const T* const* b, const void* ldb, const T* beta, T* const* c,  \
+      const void* ldc, const void* group_count, const void* group_size, int32_t int32);
+ORVO_DECLARE(sgemm, float)
+ORVO_DECLARE(dgemm, double)
+ORVO_DECLARE(cgemm, orvo_complex8)
+ORVO_DECLARE(zgemm, orvo_complex16)
+ORVO_DECLARE(cgemm3m, orvo_complex8)
+ORVO_DECLARE(zgemm3m, orvo_complex16)
+#undef ORVO_DECLARE
+
+/* Always on the calling thread, whatever the settings */
+#define ORVO_DECLARE(name, T)                                                                                         \
+  ORVO_API void orvo_blas_##name##_direct(const char* transa, const char* transb, const int64_t* m, const int64_t* n, \
+                                          const int64_t* k, const T* alpha, const T* a, const int64_t* lda,           \
+                                          const T* b, const int64_t* ldb, const T* beta, T* c, const int64_t* ldc);
+#define ORVO_DECLARE_DIRECT(p, T)                                                                                    \
+  ORVO_DECLARE(p##gemm, T)                                                                                           \
+  ORVO_API void orvo_blas_##p##trsm_direct(const char* side, const char* uplo, const char* transa, const char* diag, \
+                                           const int64_t* m, const int64_t* n, const T* alpha, const T* a,           \
+                                           const int64_t* lda, T* b, const int64_t* ldb);
+ORVO_FOR_EACH_PRECISION(ORVO_DECLARE_DIRECT)
+ORVO_DECLARE(cgemm3m, orvo_complex8)
+ORVO_DECLARE(zgemm3m, orvo_complex16)
+#undef ORVO_DECLARE_DIRECT
+#undef ORVO_DECLARE
+
+/* An operand that many products share can be packed once: pack stores alpha op(A) (identifier 'A', m x k) or
+ * alpha op(B) (identifier 'B', k x n) in a buffer that alloc returned for the same identifier and sizes; trans may be
+ * null for 'N'. alloc returns null when there is no memory.
+ * compute: C = op(A) op(B) + beta C, where the letter 'P' marks a packed operand; its leading dimension is not used. */
+#define ORVO_DECLARE(p, T)                                                                                             \
+  ORVO_API T* orvo_blas_##p##gemm_alloc(const char* identifier, const int64_t* m, const int64_t* n, const int64_t* k); \
+  ORVO_API void orvo_blas_##p##gemm_free(T* packed);                                                                   \
+  ORVO_API void orvo_blas_##p##gemm_pack(const char* identifier, const char* trans, const int64_t* m,                  \
+                                         const int64_t* n, const int64_t* k, const T* alpha, const T* x,               \
+                                         const int64_t* ldx, T* packed);                                               \
+  ORVO_API void orvo_blas_##p##gemm_compute(const char* transa, const char* transb, const int64_t* m,                  \
+                                            const int64_t* n, const int64_t* k, const T* a, const int64_t* lda,        \
+                                            const T* b, const int64_t* ldb, const T* beta, T* c, const int64_t* ldc);
+ORVO_FOR_EACH_REAL(ORVO_DECLARE)
+#undef ORVO_DECLARE
+
 ORVO_END_DECLS
 
 #endif

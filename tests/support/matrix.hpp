@@ -14,6 +14,8 @@
 namespace orvo::test {
 
 using precisions = ::testing::Types<float, double, std::complex<float>, std::complex<double>>;
+using real_precisions = ::testing::Types<float, double>;
+using complex_precisions = ::testing::Types<std::complex<float>, std::complex<double>>;
 
 template <class T>
 inline constexpr real_of<T> epsilon = std::numeric_limits<real_of<T>>::epsilon();

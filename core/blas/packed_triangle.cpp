@@ -1,0 +1,37 @@
+#include "core/blas/packed_triangle.hpp"
+
+#include <algorithm>
+
+#include "core/blas/gemmger.hpp"
+#include "core/blas/openblas.hpp"
+
+using orvo::upper;
+
+template <class T>
+void orvo_blas_xptrmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha, const T* ap, T* b,
+                      int64_t ldb) {
+  if (m < 1 || n < 1) return;
+  orvo_blas_gemm_mscale(m, n, alpha, b, ldb);
+  if (alpha == T(0)) return;
+  // A row x of B becomes x op(A), as a column op(A)^T x.
+  const bool left = upper(side) == 'L', transposed = left != (upper(transa) == 'N');
+  const char trans = transposed ? 'T' : 'N';
+  const int64_t order = left ? m : n, count = left ? n : m, inc = left ? 1 : ldb, next = left ? ldb : 1;
+  for (int64_t i = 0; i < count; ++i)
+    orvo::blas_routines<T>::tpmv(&uplo, &trans, &diag, &order, ap, b + i * next, &inc);
+}
+
+template <class T>
+void orvo_blas_unpack_triangle(char uplo, int64_t n, orvo::range columns, const T* ap, T* a, int64_t lda) {
+  const bool is_upper = upper(uplo) == 'U';
+  for (int64_t j = columns.first; j < columns.last; ++j)
+    if (is_upper)
+      std::copy_n(ap + j * (j + 1) / 2, j + 1, a + j * lda);
+    else
+      std::copy_n(ap + j * (2 * n - j + 1) / 2, n - j, a + j * lda + j);
+}
+
+#define INSTANTIATE(p, T)                                                                             \
+  template void orvo_blas_xptrmm(char, char, char, char, int64_t, int64_t, T, const T*, T*, int64_t); \
+  template void orvo_blas_unpack_triangle(char, int64_t, orvo::range, const T*, T*, int64_t);
+ORVO_FOR_EACH_REAL(INSTANTIATE)
