@@ -49,6 +49,12 @@ constexpr range split_granules(int64_t n, int64_t g, int64_t p, int64_t t) {
   return {std::min(n, r.first * g), std::min(n, r.last * g)};
 }
 
+/// One of four pieces, each shorter than those before, in whole granules of g:  100 -> 60 20 10 10, by 8 -> 56 24 8 12
+constexpr range split_shrinking(int64_t n, int64_t piece, int64_t g = 1) {
+  constexpr int64_t tenths[] = {0, 6, 8, 9};
+  return {n * tenths[piece] / 10 / g * g, piece == 3 ? n : n * tenths[piece + 1] / 10 / g * g};
+}
+
 /// Columns of a triangle of order n, so that all members get about as many of its elements:
 ///                                                              100 over 4 -> upper 49 21 16 14, lower 14 16 21 49
 /// or as many of those in the given rows of it:

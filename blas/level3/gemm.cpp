@@ -9,21 +9,18 @@
 #include "blas/level3/gemm_plan.hpp"
 #include "blas/level3/offload.hpp"
 #include "blas/level3/split.hpp"
+#include "blas/level3/traits.hpp"
 #include "core/blas/level3.hpp"
 #include "core/serv/work_buffer.hpp"
 #include "orvo/blas.h"
 #include "orvo/serv.h"
-
-template <class T>
-void omp_parallel_direct(level3_call<T>& own) {
-  own.run_kernel();
-}
 
 namespace {
 
 template <class T>
 constexpr std::array routine_name{orvo::upper(orvo::scalar_traits<T>::letter), 'G', 'E', 'M', 'M', '\0'};
 
+/// Null: direct mode
 template <class T>
 gemm_compute_mode<T>* compute_mode_of(const orvo_blas_thread_info& info) {
   if (info.split_kind == split_depth) return omp_parallel_ksplit;
@@ -31,7 +28,7 @@ gemm_compute_mode<T>* compute_mode_of(const orvo_blas_thread_info& info) {
     case mode_shared_a: return omp_parallel_acopy;
     case mode_lookahead: return omp_parallel_acopy_lookahead;
     case mode_shared_ab: return omp_parallel_abcopy;
-    default: return omp_parallel_direct;
+    default: return nullptr;
   }
 }
 
@@ -50,6 +47,33 @@ void take_part(level3_call<T>& own, bool dynamic) {
     case split_grid_by_columns:
     case split_grid_by_rows: gemm_partition_grid(own.a, own.b, own.c, own.info, own.kernels.map, dynamic); break;
   }
+}
+
+/// Direct mode: the sequential kernel on the blocks of C that the plan gives to the threads. Large blocks are worked
+/// off in pieces.
+template <class T>
+void omp_parallel_direct(const level3_call<T>& whole, const gemm_shape& shape, bool dynamic) {
+  // From so much work on each thread, in the unit of the thread-count rule, packing some operands twice costs less than
+  // waiting for the slowest thread.
+  constexpr double least = 32000;
+  const double work = level3_traits<T>::work * shape.m * shape.n * shape.k;
+  const int64_t pieces = work >= least * whole.info.num_threads ? 4 : 1;
+  take_pieces(whole.info, pieces, [&](int64_t share, int64_t piece) {
+    level3_call<T> own = whole;
+    own.info.thread_id = static_cast<int32_t>(share);
+    take_part(own, dynamic);
+    if (own.info.thread_id >= own.info.num_threads) return;
+    if (pieces > 1 && own.c.rows > own.c.cols) {
+      const orvo::range rows = orvo::split_shrinking(own.c.rows, piece, own.kernels.map.unit_m);
+      gemm_narrow_rows(own.a, rows);
+      gemm_narrow_rows(own.c, rows);
+    } else if (pieces > 1) {
+      const orvo::range columns = orvo::split_shrinking(own.c.cols, piece, own.kernels.map.unit_n);
+      gemm_narrow_columns(own.b, columns);
+      gemm_narrow_columns(own.c, columns);
+    }
+    own.run_kernel();
+  });
 }
 
 /// What the plan of processor code 6 asks the core
@@ -103,10 +127,12 @@ void gemm_omp_driver_v2(const level3_call<T>& call) {
     shape.thin = gemm_takes_nocopy(5, own.info.num_threads, own.a, own.b, own.c);
     gemm_partition<T>(shape, machine, own.info);
     own.choose_kernels();
+    const auto compute = compute_mode_of<T>(own.info);
+    if (!compute) return omp_parallel_direct(own, shape, dynamic);
     take_part(own, dynamic);
     if (own.info.thread_id >= own.info.num_threads) return;
     own.join_groups();
-    compute_mode_of<T>(own.info)(own);
+    compute(own);
   });
 }
 
@@ -128,6 +154,9 @@ void orvo_blas_gemm_host(char transa, char transb, int64_t m, int64_t n, int64_t
     return a_desc.transposed() ? orvo_blas_gemv<T>('T', k, m, alpha, a, lda, b, along_column_b, beta, c, 1)
                                : orvo_blas_gemv<T>('N', m, k, alpha, a, lda, b, along_column_b, beta, c, 1);
   if (k == 1) return outer_product(a_desc, b_desc, transa, transb, alpha, beta, c, ldc);
+
+  if (orvo_blas_get_kernel_api_version() != 2)
+    return orvo_blas_gemm_omp_driver_v1(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
 
   const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
   const int64_t threads = gemm_num_threads<T>(orvo_serv_cpu_detect(), budget, {m, n, k});
@@ -164,7 +193,6 @@ void orvo_blas_gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, T
                                int64_t);                                                                               \
   template void orvo_blas_gemm_host(char, char, int64_t, int64_t, int64_t, T, const T*, int64_t, const T*, int64_t, T, \
                                     T*, int64_t);                                                                      \
-  template void omp_parallel_direct(level3_call<T>&);                                                                  \
   void orvo_blas_##p##gemm(const char* transa, const char* transb, const int64_t* m, const int64_t* n,                 \
                            const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,               \
                            const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                              \

@@ -33,9 +33,6 @@ void gemm_omp_driver_v2(const level3_call<T>& call);
 template <class T>
 using gemm_compute_mode = void(level3_call<T>& own);
 
-/// The thread's own block, by the sequential kernel
-template <class T>
-void omp_parallel_direct(level3_call<T>& own);
 /// mode_shared_a: the threads of a group pack their common rows of A together.
 template <class T>
 void omp_parallel_acopy(level3_call<T>& own);

@@ -27,6 +27,8 @@ TEST(split, shares_of_a_range) {
   EXPECT_EQ(sizes(100, 4, [](int64_t t) { return orvo::split_tail(100, 4, t, 8); }), (shares{24, 24, 24, 28}));
   EXPECT_EQ(sizes(10, 4, [](int64_t t) { return orvo::split_even(10, 4, t); }), (shares{2, 3, 2, 3}));
   EXPECT_EQ(sizes(10, 2, [](int64_t t) { return orvo::split_granules(10, 4, 2, t); }), (shares{8, 2}));
+  EXPECT_EQ(sizes(100, 4, [](int64_t t) { return orvo::split_shrinking(100, t, 8); }), (shares{56, 24, 8, 12}));
+  EXPECT_EQ(sizes(7, 4, [](int64_t t) { return orvo::split_shrinking(7, t, 8); }), (shares{0, 0, 0, 7}));
 }
 
 TEST(split, columns_of_a_triangle_hold_equal_areas) {

@@ -33,9 +33,15 @@ T nan_value() {
 template <class T>
 class random_numbers {
  public:
-  explicit random_numbers(unsigned seed = 1) : engine_(seed) {}
+  explicit random_numbers(unsigned seed = 1) : state_(seed) {}
   T operator()() {
-    const auto next = [this] { return real_of<T>(std::uniform_real_distribution<double>(-1, 1)(engine_)); };
+    // splitmix64: large matrices must not take longer to fill than to multiply
+    const auto next = [this] {
+      uint64_t x = state_ += 0x9e3779b97f4a7c15;
+      x = (x ^ (x >> 30)) * 0xbf58476d1ce4e5b9;
+      x = (x ^ (x >> 27)) * 0x94d049bb133111eb;
+      return real_of<T>(static_cast<int64_t>(x ^ (x >> 31)) * 0x1p-63);
+    };
     if constexpr (is_complex<T>) {
       const auto re = next();
       return {re, next()};
@@ -45,7 +51,7 @@ class random_numbers {
   }
 
  private:
-  std::mt19937_64 engine_;
+  uint64_t state_;
 };
 
 /// A column-major matrix whose padding (rows below the last, and a column behind) holds a guard value.
@@ -102,7 +108,7 @@ template <class T>
   const double bound = factor * epsilon<T> * std::max(scale, 1.0);
   for (int64_t j = 0; j < x.cols; ++j)
     for (int64_t i = 0; i < x.rows; ++i)
-      if (!(std::abs(x(i, j) - y(i, j)) <= bound))
+      if (!(std::norm(x(i, j) - y(i, j)) <= bound * bound))
         return ::testing::AssertionFailure()
                << "(" << i << ", " << j << "): " << x(i, j) << " is not " << y(i, j) << " within " << bound;
   return ::testing::AssertionSuccess();

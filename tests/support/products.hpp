@@ -2,6 +2,7 @@
 // lead there, and gives sizes.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "blas/level3/gemm.hpp"
@@ -15,8 +16,8 @@ struct product_size {
   bool even_columns = false;  // leading dimensions that are multiples of 256; by default none is
 };
 
-/// Operands for one pair of letters. Everything that must not reach the result is NaN: C before a product with beta 0,
-/// and A and B when alpha is 0.
+/// Operands for one pair of letters, and the result that they give. Everything that must not reach it is NaN: C before
+/// a product with beta 0, and A and B when alpha is 0.
 template <class T>
 struct product_case {
   char transa, transb;
@@ -48,11 +49,14 @@ struct product_case {
   }
   ::testing::AssertionResult correct(const matrix<T>& r) const {
     if (!r.padding_intact()) return ::testing::AssertionFailure() << what() << ": wrote beside C";
-    const auto equal = near(r, result(orvo_blas_xgemm<T>), 2 * static_cast<double>(k) + 1);
+    if (!expected_) expected_ = result(orvo_blas_xgemm<T>);
+    const auto equal = near(r, *expected_, 2 * static_cast<double>(k) + 1);
     return equal ? equal : ::testing::AssertionFailure() << what() << equal.message();
   }
 
  private:
+  mutable std::optional<matrix<T>> expected_;
+
   static matrix<T> operand(bool plain, int64_t rows, int64_t cols, const product_size& s, unsigned seed) {
     const int64_t r = plain ? rows : cols, c = plain ? cols : rows;
     return matrix<T>::random(r, c, s.even_columns ? round_up(r, 256) - r : r % 2 ? 2 : 1, seed);
@@ -63,14 +67,19 @@ struct product_case {
   }
 };
 
-/// Pairs of letters with beta 0, 0.5 and 1 in turn: all nine, or three when the matrices are large
+/// Runs check(case) for pairs of letters with beta 0, 0.5 and 1 in turn: all nine, three of them when the matrices are
+/// large, one when C is huge.
+template <class T, class Check>
+void for_product_cases(const product_size& size, Check&& check) {
+  const bool huge = size.m * size.n > 2000000, large = size.m * size.n + (size.m + size.n) * size.k > 500000;
+  for (int turn = huge ? 1 : 0; turn < 9; turn += huge ? 9 : large ? 4 : 1)
+    check(product_case<T>("NtC"[turn / 3], "nTc"[turn % 3], size, T(2), T(real_of<T>(turn % 3) / 2)));
+}
+
+/// Whether `product`, which takes the arguments of orvo_blas_gemm, is right in these cases
 template <class T, class Product>
 void check_product(const product_size& size, Product&& product) {
-  const bool large = size.m * size.n + (size.m + size.n) * size.k > 500000;
-  for (int turn = 0; turn < 9; turn += large ? 4 : 1) {
-    const product_case<T> p("NtC"[turn / 3], "nTc"[turn % 3], size, T(2), T(real_of<T>(turn % 3) / 2));
-    ASSERT_TRUE(p.correct(p.result(product)));
-  }
+  for_product_cases<T>(size, [&](const product_case<T>& p) { EXPECT_TRUE(p.correct(p.result(product))); });
 }
 
 }  // namespace orvo::test

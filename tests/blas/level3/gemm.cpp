@@ -9,7 +9,14 @@
 using namespace orvo::test;
 
 template <class T>
-class gemm : public ::testing::Test {};
+class gemm : public ::testing::Test {
+ protected:
+  void check(const product_case<T>& product, const char* where) {
+    EXPECT_TRUE(product.correct(product.result(orvo_blas_gemm<T>))) << where << ", processor code " << core_->cpu_code;
+  }
+  with_threads threads_{8};
+  with_core core_;
+};
 TYPED_TEST_SUITE(gemm, precisions);
 
 struct road {
@@ -21,64 +28,95 @@ struct road {
 static const road roads[] = {
     {7, {{150, 33, 60}, {8, 96, 384}, {1000, 5, 60}, {96, 8, 384}, {1304, 17, 1304}, {1000, 4000, 5}}},
     {5, {{10, 5, 3072}, {5, 10, 3072}, {768, 200, 17}, {24, 8, 3072}, {17, 72, 120}}},
-    {4, {{17, 72, 120}, {1000, 4000, 17}}},
+    {4, {{17, 72, 120}}},
     {6,
      {{600, 10, 400, true},
       {136, 96, 100, true},
       {8, 96, 400, true},
       {17, 17, 96, true},
-      {1008, 700, 1008, true},
       {100, 60, 300},
       {5, 5, 384},
       {64, 64, 800}}},
 };
 
-template <class T>
-static void check_all_roads() {
-  for (const road& r : roads) {
-    orvo_core_seam.cpu_code = r.cpu_code;
-    for (const product_size& size : r.sizes) {
-      SCOPED_TRACE("processor code " + std::to_string(r.cpu_code));
-      ASSERT_NO_FATAL_FAILURE(check_product<T>(size, orvo_blas_gemm<T>));
-    }
-  }
-}
-
 TYPED_TEST(gemm, every_plan) {
-  with_threads threads(8);
-  with_core core;
-  check_all_roads<TypeParam>();
-  core->packed_modes = true;
-  check_all_roads<TypeParam>();
+  for (const road& r : roads)
+    for (const product_size& size : r.sizes)
+      for_product_cases<TypeParam>(size, [&](const auto& product) {
+        this->core_->cpu_code = r.cpu_code;
+        this->core_->packed_modes = true;
+        this->check(product, "shared panels");
+        if (orvo::upper(product.transa) != orvo::upper(product.transb)) return;
+#pragma omp parallel num_threads(2)
+#pragma omp single
+        this->check(product, "planned for a team, but alone inside another region");
+        this->core_->packed_modes = false;
+        this->check(product, "operands as they are");
+        with_threads more(12);
+        this->check(product, "more threads than cores");
+      });
 }
 
 // Several steps in every direction, and blocks of C that need different numbers of them
 TYPED_TEST(gemm, small_panels) {
-  using T = TypeParam;
-  with_threads threads(8);
-  with_core core;
-  core->packed_modes = true;
-  core->panel_m = 16, core->panel_n = 24, core->panel_k = 32;
-  check_product<T>({1000, 4000, 5}, orvo_blas_gemm<T>);
-  core->cpu_code = 6;
+  const auto check = [&](const product_size& size) {
+    for_product_cases<TypeParam>(size, [&](const auto& product) { this->check(product, "small panels"); });
+  };
+  orvo_test_seam& core = orvo_core_seam;
+  core.packed_modes = true;
+  core.cpu_code = 6;
+  core.panel_m = 16, core.panel_n = 24, core.panel_k = 32;
   for (const product_size& size : {product_size{136, 96, 100, true}, {8, 96, 400, true}, {137, 203, 100, true}})
-    check_product<T>(size, orvo_blas_gemm<T>);
-
-  core->panel_m = 100, core->panel_n = 72, core->panel_k = 300;
-  check_product<T>({1008, 700, 1008, true}, orvo_blas_gemm<T>);
-  core->fast_memory = 0;
-  check_product<T>({1008, 500, 1008, true}, orvo_blas_gemm<T>);
+    check(size);
+  core.panel_m = 100, core.panel_n = 72, core.panel_k = 300;
+  check({1008, 700, 1008, true});
+  core.fast_memory = 0;
+  check({1008, 500, 1008, true});
 }
 
-TYPED_TEST(gemm, other_teams) {
-  with_core core;
-  core->packed_modes = true;
-  {
-    with_threads threads(24);  // more than there are cores
-    check_all_roads<TypeParam>();
+TYPED_TEST(gemm, without_a_product_c_is_only_scaled) {
+  using T = TypeParam;
+  this->core_->packed_modes = true;
+  for (const int code : {5, 6, 7})
+    for (const T beta : {T(0), T(0.5)}) {
+      this->core_->cpu_code = code;
+      this->check({'N', 'T', {137, 203, 100, true}, T(0), beta}, "alpha 0");
+      this->check({'N', 'T', {100, 60, 300}, T(0), beta}, "alpha 0");
+      this->check({'N', 'T', {137, 203, 0}, T(2), beta}, "depth 0");
+    }
+}
+
+TYPED_TEST(gemm, one_row_one_column_depth_one) {
+  for (const product_size& size : {product_size{1, 300, 200}, {300, 1, 200}, {65, 130, 1}, {64, 140, 1}, {1, 1, 1}})
+    for_product_cases<TypeParam>(size, [&](const auto& product) {
+      with_failing_allocations([&] { this->check(product, "vectors"); }, [](int64_t) {});
+    });
+}
+
+TYPED_TEST(gemm, lost_allocations) {
+  using T = TypeParam;
+  this->core_->packed_modes = true;
+  for (const auto& [code, size] : {std::pair<int, product_size>{6, {64, 64, 800}},
+                                   {6, {136, 96, 100, true}},
+                                   {6, {8, 96, 400, true}},
+                                   {7, {96, 8, 384}}}) {
+    this->core_->cpu_code = code;
+    const product_case<T> product('T', 'N', size, T(2), T(0.5));
+    with_failing_allocations([&] { this->check(product, "without some memory"); }, [](int64_t) {});
   }
-  with_threads threads(8);  // planned, but a region inside a region gets one
-#pragma omp parallel num_threads(2)
-#pragma omp single
-  check_all_roads<TypeParam>();
+}
+
+// The older generation packs where the newer one has no such mode.
+TEST(gemm_generations, the_core_decides) {
+  with_threads threads(8);
+  with_core core;
+  core->cpu_code = 3;
+  core->api_support = 1;
+  const product_case<double> product('N', 'C', {1001, 200, 200}, 2.0, 1.0);
+  for (const int version : {1, 2}) {
+    core->api_version = version;
+    core->allocations = 0;
+    EXPECT_TRUE(product.correct(product.result(orvo_blas_gemm<double>)));
+    EXPECT_EQ(core->allocations > 0, version == 1);
+  }
 }

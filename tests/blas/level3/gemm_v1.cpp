@@ -1,50 +1,19 @@
 // The general product of the older generation
 #include "blas/level3/gemm_v1.hpp"
 
-#include "blas/level3/gemm.hpp"
-#include "core/blas/level3.hpp"
-#include "tests/support/matrix.hpp"
+#include "tests/support/products.hpp"
 #include "tests/support/settings.hpp"
 
 using namespace orvo::test;
 
 namespace {
 
-constexpr char letters[] = {'N', 'T', 'C'};
-
 template <class T>
 class gemm_v1 : public ::testing::Test {
  protected:
-  /// Operands for op(A) m x k and op(B) k x n, and what alpha 2 makes of them
-  struct problem {
-    char transa, transb;
-    int64_t m, n, k;
-    T beta;
-    matrix<T> a, b, c, expected;
-
-    problem(char ta, char tb, int64_t m_, int64_t n_, int64_t k_, T beta_)
-        : transa(ta),
-          transb(tb),
-          m(m_),
-          n(n_),
-          k(k_),
-          beta(beta_),
-          a(ta == 'N' ? matrix<T>::random(m, k, 3, 1) : matrix<T>::random(k, m, 3, 1)),
-          b(tb == 'N' ? matrix<T>::random(k, n, 1, 2) : matrix<T>::random(n, k, 1, 2)),
-          c(matrix<T>::random(m, n, 2, 3)),
-          expected(c) {
-      if (beta == T(0)) c.fill(nan_value<T>());
-      expected = c;
-      orvo_blas_xgemm(transa, transb, m, n, k, T(2), a.ptr(), a.ld, b.ptr(), b.ld, beta, expected.ptr(), expected.ld);
-    }
-    gemm_call_v1<T> call(matrix<T>& result) const {
-      return {transa, transb, m, n, k, T(2), a.ptr(), a.ld, b.ptr(), b.ld, beta, result.ptr(), result.ld};
-    }
-    ::testing::AssertionResult is_result(const matrix<T>& x) const {
-      if (!x.padding_intact()) return ::testing::AssertionFailure() << "padding written";
-      return near(x, expected, 8 * k);
-    }
-  };
+  static gemm_call_v1<T> call(const product_case<T>& p, matrix<T>& c) {
+    return {p.transa, p.transb, p.m, p.n, p.k, p.alpha, p.a.ptr(), p.a.ld, p.b.ptr(), p.b.ld, p.beta, c.ptr(), c.ld};
+  }
   with_core core_;
 };
 TYPED_TEST_SUITE(gemm_v1, precisions);
@@ -67,21 +36,20 @@ TYPED_TEST(gemm_v1, every_strategy_gives_the_product) {
       {"one B copy for all", {orvo_blas_gemm_2d_bcopy, 6, 6, 1, false, sizes, packed_b}},
       {"A and B copy", {orvo_blas_gemm_2d_abcopy, 6, 6, 1, false, sizes}},
   };
-  for (const auto& [name, s] : strategies)
-    for (const char transa : letters)
-      for (const char transb : letters)
-        for (const auto& [m, n, k] : {std::array<int64_t, 3>{131, 77, 70}, {5, 90, 33}, {90, 5, 1}}) {
-          const typename TestFixture::problem p(transa, transb, m, n, k, transa == transb ? T(0) : T(0.5));
-          matrix<T> result = p.c;
-          const auto run = [&, &s = s] { gemm_run_v1<T>(p.call(result), 7, core, [&](int64_t) { return s; }); };
-          run();  // one thread more than the strategy wants
-          ASSERT_TRUE(p.is_result(result)) << name << ' ' << transa << transb << ' ' << m << " x " << n;
-          if (transa == 'N' && transb == 'N')
-            with_failing_allocations([&] { result = p.c, run(); },
-                                     [&, name = name](int64_t i) {
-                                       EXPECT_TRUE(p.is_result(result)) << name << " without allocation " << i;
-                                     });
-        }
+  for (const product_size& size : {product_size{131, 77, 70}, {5, 90, 33}, {90, 5, 1}})
+    for_product_cases<T>(size, [&](const product_case<T>& p) {
+      for (const auto& [name, s] : strategies) {
+        matrix<T> c = p.c;
+        const auto run = [&, &s = s] {
+          c = p.c;
+          gemm_run_v1<T>(this->call(p, c), 7, core, [&](int64_t) { return s; });  // one thread more than it wants
+        };
+        const auto check = [&, name = name](int64_t n) { EXPECT_TRUE(p.correct(c)) << name << ' ' << n; };
+        run();
+        check(-1);
+        if (p.transa == p.transb) with_failing_allocations(run, check);
+      }
+    });
 }
 
 TYPED_TEST(gemm_v1, the_driver_works_on_every_processor) {
@@ -91,18 +59,19 @@ TYPED_TEST(gemm_v1, the_driver_works_on_every_processor) {
     bool later_model;
     int64_t cache;
   };
-  for (const int threads : {8, 9, 24})
-    for (const int support : {0, 1, 2})
-      for (const processor& cpu : {processor{7, 0, false, 0},
-                                   {2, 0, false, 0},
-                                   {2, 0, true, 4 << 20},
-                                   {2, 0, true, 1 << 20},
-                                   {3, 0, false, 0},
-                                   {4, 0, false, 0},
-                                   {5, 0, false, 0},
-                                   {0, 1, false, 0},
-                                   {0, 2, false, 0}})
-        for (const auto& [m, n, k] : {std::array<int64_t, 3>{301, 200, 60}, {300, 128, 50}, {40, 500, 20}}) {
+  for (const product_size& size : {product_size{301, 200, 60}, {300, 128, 50}, {40, 500, 20}}) {
+    const product_case<T> p('N', 'T', size, T(2), T(0.5));
+    for (const int threads : {8, 9, 24})
+      for (const int support : {0, 1, 2})
+        for (const processor& cpu : {processor{7, 0, false, 0},
+                                     {2, 0, false, 0},
+                                     {2, 0, true, 4 << 20},
+                                     {2, 0, true, 1 << 20},
+                                     {3, 0, false, 0},
+                                     {4, 0, false, 0},
+                                     {5, 0, false, 0},
+                                     {0, 1, false, 0},
+                                     {0, 2, false, 0}}) {
           with_threads team(threads);
           this->core_->api_support = support;
           this->core_->cpu_code = cpu.code;
@@ -110,34 +79,23 @@ TYPED_TEST(gemm_v1, the_driver_works_on_every_processor) {
           this->core_->cpu_family = cpu.family;
           this->core_->cpuhasvlk = cpu.later_model;
           this->core_->cache_size[1] = cpu.cache;
-          ASSERT_TRUE(gemm_deserves_team_v1<T>(gemm_ask_core_v1<T>(), threads, m, n, k));
-          const typename TestFixture::problem p('N', 'T', m, n, k, T(0.5));
-          matrix<T> result = p.c;
-          orvo_blas_gemm_omp_driver_v1('N', 'T', m, n, k, T(2), p.a.ptr(), p.a.ld, p.b.ptr(), p.b.ld, p.beta,
-                                       result.ptr(), result.ld);
-          ASSERT_TRUE(p.is_result(result)) << "code " << cpu.code << " support " << support << ", " << m << " x " << n;
+          ASSERT_TRUE(gemm_deserves_team_v1<T>(gemm_ask_core_v1<T>(), threads, p.m, p.n, p.k));
+          ASSERT_TRUE(p.correct(p.result(orvo_blas_gemm_omp_driver_v1<T>)))
+              << "code " << cpu.code << ", support " << support << ", " << threads << " threads";
         }
+  }
 }
 
 TYPED_TEST(gemm_v1, only_scales_without_a_product) {
   using T = TypeParam;
   with_threads team(8);
-  matrix<T> nan(300, 300);
-  nan.fill(nan_value<T>());
+  this->core_->api_support = 1;
   for (const int code : {4, 7})
-    for (const auto& [m, n] : {std::pair<int64_t, int64_t>{300, 20}, {200, 250}})
-      for (const T beta : {T(0), T(0.5)}) {
+    for (const product_size& size : {product_size{300, 20, 300}, {200, 250, 300}, {300, 20, 0}, {200, 250, 0}})
+      for (const T beta : {T(0), T(0.5), T(1)}) {
         this->core_->cpu_code = code;
-        this->core_->api_support = 1;
-        auto c = matrix<T>::random(m, n, 1, 3), expected = c;
-        for (int64_t j = 0; j < n; ++j)
-          for (int64_t i = 0; i < m; ++i) expected(i, j) *= beta;
-        auto deep = c;
-        if (beta == T(0)) c.fill(nan_value<T>());
-        orvo_blas_gemm_omp_driver_v1('N', 'N', m, n, 300, T(0), nan.ptr(), 300, nan.ptr(), 300, beta, c.ptr(), c.ld);
-        orvo_blas_gemm_omp_driver_v1('N', 'N', m, n, 0, T(2), nan.ptr(), 300, nan.ptr(), 300, beta, deep.ptr(), c.ld);
-        EXPECT_TRUE(near(c, expected, 1)) << "alpha 0";
-        EXPECT_TRUE(near(deep, expected, 1)) << "depth 0";
+        const product_case<T> p('N', 'N', size, size.k == 0 ? T(2) : T(0), beta);
+        EXPECT_TRUE(p.correct(p.result(orvo_blas_gemm_omp_driver_v1<T>)));
       }
 }
 
