@@ -35,4 +35,7 @@ void show_threads() {
   printf("%-34s %-22s %12s %12s %9s %10s\n", "operation", "size", "one thread", "whole team", "speed-up", "error");
 }
 
-int main() { show_threads(); }
+int main() {
+  show_threads();
+  show_level3();
+}
