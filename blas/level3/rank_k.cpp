@@ -1,8 +1,6 @@
 // Updates of one triangle of C: gemmt, syrk, herk, syr2k, her2k
 #include "blas/level3/rank_k.hpp"
 
-#include <utility>
-
 #include "blas/level3/generation1.hpp"
 #include "blas/level3/level3.hpp"
 #include "blas/level3/rank_k_plan.hpp"
@@ -14,13 +12,6 @@
 using orvo::real_of;
 
 namespace {
-
-template <class T>
-void run_compute_mode(const level3_call<T>& own) {
-  if (own.info.thread_id >= own.info.num_threads) return;
-  if (own.info.split_kind == split_depth) return rank_k_split_k(own);
-  own.info.compute_mode == mode_shared_a ? rank_k_shared_pack(own) : rank_k_triangle_split(own);
-}
 
 /// C = alpha op(A) op(B) + beta C, for syr2k and her2k also the product with A and B exchanged. call(routine) hands the
 /// same update to another routine: `sequential`, or `older` for the older generation.
@@ -40,19 +31,13 @@ void update_triangle(blas_op op, char uplo, char transa, char transb, int64_t n,
                              orvo_blas_describe(a, n, k, lda, transa), orvo_blas_describe(b, k, n, ldb, transb),
                              orvo_blas_describe_plain(c, n, n, ldc, kind_n | triangle), budget);
   run_level3(threads, whole, [&](level3_call<T>& own) {
-    const int64_t team = own.info.num_threads;
-    if (team == 1) return call(sequential);
-    rank_k_partition<T>(op, n, k, own.info);
+    orvo_blas_thread_info& info = own.info;
+    if (info.num_threads == 1) return call(sequential);
+    rank_k_partition<T>(op, n, k, info);
     own.choose_kernels();
-    run_compute_mode(own);
-    if (op != blas_op::syr2k && op != blas_op::her2k) return;
-
-    orvo::team_barrier(team);
-    std::swap(own.a.base, own.b.base);
-    std::swap(own.a.ld, own.b.ld);
-    if (op == blas_op::her2k) own.params.alpha = orvo::conjugate(alpha);
-    own.params.beta = T(1);
-    run_compute_mode(own);
+    if (info.thread_id >= info.num_threads) return;
+    if (info.split_kind == split_depth) return rank_k_split_k(own);
+    info.compute_mode == mode_shared_a ? rank_k_shared_pack(own) : rank_k_triangle_split(own);
   });
 }
 

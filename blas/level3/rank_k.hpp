@@ -1,6 +1,6 @@
-// Compute modes of the updates of one triangle of C by a product: gemmt, syrk, herk, and syr2k and her2k, which are two
-// such products. Operands are whole; in each mode the threads of the team together compute C = alpha A B + beta C on
-// the triangle that the kind of C names.
+// Compute modes of the updates of one triangle of C: gemmt, syrk, herk, syr2k and her2k. A and B are described as for
+// C = alpha A B + beta C; the kind of C names the triangle. Operands are whole: in each mode the threads of the team
+// divide the update themselves.
 #pragma once
 
 #include "blas/level3/region.hpp"

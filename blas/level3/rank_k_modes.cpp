@@ -1,3 +1,5 @@
+#include <utility>
+
 #include "blas/level3/layered_product.hpp"
 #include "blas/level3/rank_k.hpp"
 #include "blas/level3/shared_panel.hpp"
@@ -8,8 +10,32 @@ using orvo::thread_group;
 
 namespace {
 
-/// C(rows, columns) = alpha A(rows, :) B(:, columns) + beta C(rows, columns) within the triangle. With `packed`, the
-/// rows of A come from there.
+template <class T>
+bool is_upper(const level3_call<T>& own) {
+  return !(own.c.kind & kind_lower);
+}
+
+template <class T>
+thread_group team_of(const level3_call<T>& own) {
+  return {own.info.group_cell, own.info.thread_id, own.info.num_threads};
+}
+
+/// Runs step(call) for each product of the update, of which syr2k and her2k have two: A B, then B A with the operands
+/// exchanged. The kernel adds both at once in squares on the diagonal, and so the second call leaves them out.
+template <class T, class Step>
+void for_each_product(level3_call<T> own, Step&& step) {
+  const blas_op op = own.params.op;
+  step(own);
+  if (op != blas_op::syr2k && op != blas_op::her2k) return;
+  std::swap(own.a.base, own.b.base);
+  std::swap(own.a.ld, own.b.ld);
+  if (op == blas_op::her2k) own.params.alpha = orvo::conjugate(own.params.alpha);
+  own.params.beta = T(1);
+  own.params.op = blas_op::gemm;
+  step(own);
+}
+
+/// The part of C(rows, columns) within the triangle. With `packed`, the rows of A come from there.
 template <class T>
 void update_block(const level3_call<T>& own, range rows, range columns,
                   const orvo_blas_gemm_buffers<T>* packed = nullptr) {
@@ -27,11 +53,6 @@ void go_on_without_memory(const level3_call<T>& own) {
   rank_k_triangle_split(own);
 }
 
-template <class T>
-bool is_upper(const level3_call<T>& own) {
-  return !(own.c.kind & kind_lower);
-}
-
 }  // namespace
 
 template <class T>
@@ -39,45 +60,55 @@ void rank_k_triangle_split(const level3_call<T>& own) {
   const int64_t n = own.c.rows;
   const bool upper = is_upper(own);
   const range columns = orvo::split_triangle(upper, n, own.info.num_threads, own.info.thread_id);
-  if (!columns.empty()) update_block(own, upper ? range{0, columns.last} : range{columns.first, n}, columns);
+  if (columns.empty()) return;
+  for_each_product(own, [&](const level3_call<T>& product) {
+    update_block(product, upper ? range{0, columns.last} : range{columns.first, n}, columns);
+  });
 }
 
+/// C = alpha A B + beta C from packed blocks of A, in turns of all threads
 template <class T>
-void rank_k_shared_pack(const level3_call<T>& whole) {
-  level3_call<T> own = whole;
+static void multiply_packed(level3_call<T> own, const orvo_blas_gemm_buffers<T>& shared) {
+  const thread_group team = team_of(own);
+  const auto a = own.a, b = own.b;
   const int64_t n = own.c.rows;
-  const thread_group team{own.info.group_cell, own.info.thread_id, own.info.num_threads};
-  auto& shared = *static_cast<orvo_blas_gemm_buffers<T>*>(own.info.group_slot);
-  if (team.member == 0) {
-    orvo_blas_gemm_initialize_buffers(own.a, own.b, own.kernels.map, shared);
-    shared.panel_m = std::min(n, level3_traits<T>::update_shared_rows);
-    shared.panel_kind = 1;
-    shared.allocate(shared);
-  }
-  team.barrier();
-  if (!shared.memory) return go_on_without_memory(own);
-
   orvo_blas_gemm_buffers<T> packed = shared;  // a view of the block that only this thread changes
-  for (int64_t l = 0; l < whole.a.cols; l += packed.panel_k) {
-    const int64_t depth = std::min(packed.panel_k, whole.a.cols - l);
-    own.a = whole.a.view(0, l, n, depth);
-    own.b = whole.b.view(l, 0, depth, n);
+  for (int64_t l = 0; l < a.cols; l += packed.panel_k) {
+    const int64_t depth = std::min(packed.panel_k, a.cols - l);
+    own.a = a.view(0, l, n, depth);
+    own.b = b.view(l, 0, depth, n);
     for (int64_t i = 0; i < n; i += packed.panel_m) {
       const range rows{i, std::min(i + packed.panel_m, n)};
-      packed.a_panel = team.pack_a(own.a.view(i, 0, rows.size(), depth), shared.a_panel, own.params.alpha, own.kernels);
+      const auto block = own.a.view(i, 0, rows.size(), depth);
+      packed.a_panel = team.pack_a(block, shared.a_panel, own.params.alpha, own.kernels);
       const range columns = orvo::split_triangle(is_upper(own), n, rows, team.size, team.member);
       if (!columns.empty()) update_block(own, rows, columns, &packed);
     }
     own.params.beta = T(1);
   }
+}
+
+template <class T>
+void rank_k_shared_pack(const level3_call<T>& own) {
+  const thread_group team = team_of(own);
+  auto& shared = *static_cast<orvo_blas_gemm_buffers<T>*>(own.info.group_slot);
+  if (team.member == 0) {
+    orvo_blas_gemm_initialize_buffers(own.a, own.b, own.kernels.map, shared);
+    shared.panel_m = std::min(own.c.rows, level3_traits<T>::update_shared_rows);
+    shared.panel_kind = 1;
+    shared.allocate(shared);
+  }
+  team.barrier();
+  if (!shared.memory) return go_on_without_memory(own);
+  for_each_product(own, [&](const level3_call<T>& product) { multiply_packed(product, shared); });
   team.barrier();
   if (team.member == 0) shared.release(shared);
 }
 
 template <class T>
 void rank_k_split_k(const level3_call<T>& own) {
+  const thread_group team = team_of(own);
   const int64_t n = own.c.rows;
-  const thread_group team{own.info.group_cell, own.info.thread_id, own.info.num_threads};
   layered_product<T> product{own, team.size, n};
   void*& memory = static_cast<orvo_blas_gemm_buffers<T>*>(own.info.group_slot)->memory;
   if (team.member == 0) memory = orvo_serv_allocate(product.partial_size() * sizeof(T), 128);

@@ -89,45 +89,37 @@ void one_sided_operation(const orvo_blas_call_params<T>& p, const orvo_blas_matr
 
 // --- updates of one triangle
 
-template <class T>
-void drop_imaginary_parts_of_diagonal(const orvo_blas_matrix_desc<T>& z) {
-  for (int64_t i = 0; i < z.rows; ++i) *z.at(i, i) = std::real(*z.at(i, i));
-}
-
-/// One triangle of a square Z that lies on the diagonal of the result
+/// The whole operation on one triangle of a square Z that lies on the diagonal of the result
 template <class T>
 void diagonal_square(const orvo_blas_call_params<T>& p, const orvo_blas_matrix_desc<T>& x,
                      const orvo_blas_matrix_desc<T>& y, const orvo_blas_matrix_desc<T>& z) {
-  const char uplo = z.kind & kind_lower ? 'L' : 'U';
-  if (x.base == y.base) {  // syrk and herk, unless X was packed
-    if (p.op == blas_op::syrk)
-      return orvo_blas_xsyrk(uplo, x.trans(), z.rows, x.cols, p.alpha, x.base, x.ld, p.beta, z.base, z.ld);
-    if (p.op == blas_op::herk)
-      return orvo_blas_xherk(uplo, x.trans(), z.rows, x.cols, std::real(p.alpha), x.base, x.ld, std::real(p.beta),
-                             z.base, z.ld);
+  const char uplo = z.kind & kind_lower ? 'L' : 'U', trans = x.trans();
+  const int64_t n = z.rows, k = x.cols;
+  switch (p.op) {
+    case blas_op::gemm: return;
+    case blas_op::syrk: return orvo_blas_xsyrk(uplo, trans, n, k, p.alpha, x.base, x.ld, p.beta, z.base, z.ld);
+    case blas_op::herk:
+      return orvo_blas_xherk(uplo, trans, n, k, std::real(p.alpha), x.base, x.ld, std::real(p.beta), z.base, z.ld);
+    case blas_op::syr2k:
+      return orvo_blas_xsyr2k(uplo, trans, n, k, p.alpha, x.base, x.ld, y.base, y.ld, p.beta, z.base, z.ld);
+    case blas_op::her2k:
+      return orvo_blas_xher2k(uplo, trans, n, k, p.alpha, x.base, x.ld, y.base, y.ld, std::real(p.beta), z.base, z.ld);
+    default: orvo_blas_xgemmt(uplo, trans, y.trans(), n, k, p.alpha, x.base, x.ld, y.base, y.ld, p.beta, z.base, z.ld);
   }
-  // The diagonal is real by definition, whatever is stored there and however the product rounds.
-  const bool hermitian = p.op == blas_op::herk || p.op == blas_op::her2k;
-  if (hermitian) drop_imaginary_parts_of_diagonal(z);
-  orvo_blas_xgemmt(uplo, x.trans(), y.trans(), z.rows, x.cols, p.alpha, x.base, x.ld, y.base, y.ld, p.beta, z.base,
-                   z.ld);
-  if (hermitian) drop_imaginary_parts_of_diagonal(z);
 }
 
 template <class T>
 int32_t triangle_product(const orvo_blas_call_params<T>& p, const orvo_blas_matrix_desc<T>& x,
                          const orvo_blas_matrix_desc<T>& y, const orvo_blas_matrix_desc<T>& z, const int64_t& offset,
                          const orvo_blas_gemm_buffers<T>* packed, const orvo_blas_kernel_info<T>* info) {
-  if (packed) {
-    const orvo_blas_matrix_desc<T>& panel = packed->a_panel;
-    orvo_blas_call_params<T> scaled = p;
-    scaled.alpha = T(1);
-    return triangle_product<T>(scaled, orvo_blas_describe(panel.base, panel.cols, panel.rows, panel.rows, 'T'), y, z,
-                               offset, nullptr, info);
-  }
   const auto rectangle = [&](int64_t i, int64_t j, int64_t rows, int64_t cols) {
     const orvo_blas_matrix_desc<T> block = z.view(i, j, rows, cols);
-    product<T>(p, x.view(i, 0, rows, x.cols), y.view(0, j, y.rows, cols), &block, nullptr, info);
+    orvo_blas_gemm_buffers<T> part;
+    if (packed) {
+      part = *packed;
+      part.a_panel = packed->a_panel.view(0, i, packed->a_panel.rows, rows);
+    }
+    product(p, x.view(i, 0, rows, x.cols), y.view(0, j, y.rows, cols), &block, packed ? &part : nullptr, info);
   };
   // The diagonal crosses Z in the square of this order that begins at (i, j).
   const int64_t i = std::max<int64_t>(0, -offset), j = std::max<int64_t>(0, offset);

@@ -240,7 +240,9 @@ struct orvo_blas_kernel_info {
   void (*fallback)(const params& p, const desc& a, const desc& b, const desc* c);
   void* reserved3;
   /// Rank-k operations: the part of Z on the side of the diagonal that its kind names, where the diagonal runs through
-  /// j - i = offset: Z = alpha X Y + beta Z. Returns 0. `kernel` is the same with offset 0.
+  /// j - i = offset. On the square that the diagonal crosses this is the whole operation, for syr2k and her2k both
+  /// products; beside it Z = alpha X Y + beta Z. With op gemm the square is left alone. Returns 0.
+  /// `kernel` is the same with offset 0.
   int32_t (*triangle_product)(const params& p, const desc& x, const desc& y, const desc& z, const int64_t& offset,
                               const buffers* packed, const orvo_blas_kernel_info* info);
   orvo_blas_kernel_map map;
