@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "blas/vector_part.hpp"
+#include "core/vector_part.hpp"
 #include "core/serv/work_buffer.hpp"
 #include "orvo/serv.h"
 #include "services/split.hpp"

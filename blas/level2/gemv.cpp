@@ -2,10 +2,10 @@
 // what each of them found.
 #include "blas/level2/frame.hpp"
 #include "blas/level2/level2.hpp"
+#include "blas/level2/partial_vectors.hpp"
 #include "blas/level2/plan.hpp"
-#include "blas/vector_part.hpp"
 #include "core/blas/level2.hpp"
-#include "core/serv/work_buffer.hpp"
+#include "core/vector_part.hpp"
 #include "orvo/blas.h"
 #include "services/team.hpp"
 
@@ -42,37 +42,15 @@ struct gemv_call {
       orvo_blas_xgemv(trans, rows.size(), n, alpha, a + rows.first, lda, x, incx, beta, target, incy);
   }
 
-  /// target = alpha op(A)(:, part) x(part)
+  /// target += alpha op(A)(:, part) x(part)
   void part_of_x(range part, T* target) const {
     const T* source = orvo_blas_l1_part_base(x, part.first, part.size(), length_x(), incx);
-    std::fill_n(target, length_y(), T(0));
     if (transposed())
       orvo_blas_xgemv(trans, part.size(), n, alpha, a + part.first, lda, source, incx, T(1), target, 1);
     else
       orvo_blas_xgemv(trans, m, part.size(), alpha, a + part.first * lda, lda, source, incx, T(1), target, 1);
   }
 };
-
-template <class T>
-void divide_x(int64_t threads, const gemv_call<T>& call) {
-  const int64_t length = call.length_y(), stride = (length + 63) / 64 * 64;  // no cache line of two threads
-  const work_buffer<T> partial(threads * stride);
-  if (!partial) return call.whole();
-
-  int64_t members = 0;  // that left a partial result
-  run_team(threads, [&](int64_t t, int64_t team) {
-    if (team == 1) return call.whole();
-    if (t == 0) members = team;
-    call.part_of_x(split_tail(call.length_x(), team, t), &partial[t * stride]);
-  });
-  if (members == 0) return;
-  T* y = orvo_blas_l1_part_base(call.y, 0, 1, length, call.incy);
-  for (int64_t i = 0; i < length; ++i, y += call.incy) {
-    T sum = partial[i];
-    for (int64_t t = 1; t < members; ++t) sum += partial[t * stride + i];
-    *y = scaled(call.beta, *y) + sum;
-  }
-}
 
 }  // namespace
 
@@ -89,7 +67,12 @@ void orvo_blas_gemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64
                                           budget > 12 && orvo_serv_get_dynamic() == 1);
   if (threads == 1) return call.whole();
 
-  if (gemv_divides_x<T>(call.length_x(), call.length_y())) return divide_x(threads, call);
+  if (gemv_divides_x<T>(call.length_x(), call.length_y())) {
+    const auto part = [&](int64_t t, int64_t team, T* target) {
+      call.part_of_x(split_tail(call.length_x(), team, t), target);
+    };
+    return sum_partial_vectors(threads, call.length_y(), beta, y, incy, part, [&] { call.whole(); });
+  }
   run_team(threads, [&](int64_t t, int64_t team) {
     if (team == 1) return call.whole();
     call.part_of_y(split_tail(call.length_y(), team, t, call.transposed() ? 1 : 8));

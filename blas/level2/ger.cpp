@@ -2,9 +2,9 @@
 #include "blas/level2/frame.hpp"
 #include "blas/level2/level2.hpp"
 #include "blas/level2/plan.hpp"
-#include "blas/vector_part.hpp"
 #include "core/blas/gemmger.hpp"
 #include "core/blas/level2.hpp"
+#include "core/vector_part.hpp"
 #include "orvo/blas.h"
 #include "services/team.hpp"
 

@@ -57,4 +57,31 @@ constexpr int64_t column_threads(int64_t n, int64_t budget) {
   return n <= 32 * budget ? std::max<int64_t>(1, n / 32) : budget;
 }
 
+/// The least order of a symmetric or triangular matrix that is worth a team, and the entries a thread that a team of
+/// more than 8 must have for the triangular product
+struct triangle_limits {
+  int64_t symv, syr, trmv, trmv_part;
+};
+template <class T>
+inline constexpr triangle_limits triangle_limits_of{};
+template <>
+inline constexpr triangle_limits triangle_limits_of<float>{256, 1500, 200, 12};
+template <>
+inline constexpr triangle_limits triangle_limits_of<double>{144, 1500, 128, 9};
+template <>
+inline constexpr triangle_limits triangle_limits_of<std::complex<float>>{0, 0, 128, 7};
+template <>
+inline constexpr triangle_limits triangle_limits_of<std::complex<double>>{0, 0, 96, 6};
+
+/// Lines of a triangle for the members of a team, `growing` when the last one is the longest. Half of the team takes
+/// the long lines; it gets a third of a large triangle's and half of a small one's, each thread whole eights:
+///                                                                  1500 over 4 -> growing 496 496 248 260
+constexpr range split_two_groups(bool growing, int64_t n, int64_t p, int64_t t) {
+  const int64_t share = n <= 1024 ? n / 2 : growing ? 2 * n / 3 : n / 3;
+  const int64_t half = p / 2, part = share / half / 8 * 8;
+  if (t < half) return {t * part, (t + 1) * part};
+  const range r = split_tail(n - half * part, p - half, t - half, 8);
+  return {half * part + r.first, half * part + r.last};
+}
+
 }  // namespace orvo::level2

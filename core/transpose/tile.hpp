@@ -7,7 +7,7 @@
 #include <type_traits>
 #include <utility>
 
-#include "core/types.hpp"
+#include "core/blas/pack.hpp"
 
 namespace orvo {
 
@@ -18,13 +18,10 @@ inline constexpr int64_t tile_side = 64 / static_cast<int64_t>(sizeof(T));
 namespace tile_detail {
 
 #ifdef __AVX__
-using register_bits = __m256i;
-inline void stream(void* to, register_bits v) { _mm256_stream_si256(static_cast<register_bits*>(to), v); }
+inline void stream(void* to, __m256i v) { _mm256_stream_si256(static_cast<__m256i*>(to), v); }
 #else
-using register_bits = __m128i;
-inline void stream(void* to, register_bits v) { _mm_stream_si128(static_cast<register_bits*>(to), v); }
+inline void stream(void* to, __m128i v) { _mm_stream_si128(static_cast<__m128i*>(to), v); }
 #endif
-inline constexpr int64_t register_bytes = sizeof(register_bits);
 
 /// Exchanges the right half of x with the left half of y, in every group of 2 D lanes:   abcd efgh, D 2 -> abef cdgh
 template <int D, class Lanes, size_t... C>
@@ -61,23 +58,23 @@ template <bool Stream = false, class T>
 inline void transpose_tile(const T* from, int64_t ld_from, T* to, int64_t ld_to) {
   using namespace tile_detail;
   using lane = std::conditional_t<sizeof(T) == 4, float, double>;  // only moved, never computed with
-  typedef lane lanes __attribute__((vector_size(register_bytes)));
+  using registers = lanes<lane>;
   constexpr int width = sizeof(T) / sizeof(lane);
   constexpr int n = register_bytes / sizeof(T);  // side of a square of registers
   constexpr int squares = tile_side<T> / n;
   for (int c = 0; c < tile_side<T>; c += n) {
-    lanes v[squares][n];
+    registers v[squares][n];
     unrolled<squares>([&](auto s) {
-      unrolled<n>([&](auto r) { memcpy(&v[s][r], from + (s * n + r) * ld_from + c, sizeof(lanes)); });
+      unrolled<n>([&](auto r) { memcpy(&v[s][r], from + (s * n + r) * ld_from + c, sizeof(registers)); });
       transpose_square<n * width / 2, width, n>(v[s]);
     });
     unrolled<n>([&](auto r) {
       unrolled<squares>([&](auto s) {
         T* target = to + (c + r) * ld_to + s * n;
         if constexpr (Stream)
-          stream(target, (register_bits)v[s][r]);
+          stream(target, (lanes<long long>)v[s][r]);
         else
-          memcpy(static_cast<void*>(target), &v[s][r], sizeof(lanes));
+          memcpy(static_cast<void*>(target), &v[s][r], sizeof(registers));
       });
     });
   }

@@ -118,6 +118,31 @@ ORVO_DECLARE(zgeru, orvo_complex16)
 ORVO_DECLARE(zgerc, orvo_complex16)
 #undef ORVO_DECLARE
 
+/* A symmetric; only the triangle `uplo` ('U' or 'L') is read or written.
+ * symv: y = alpha A x + beta y    syr: A = alpha x x^T + A    syr2: A = alpha x y^T + alpha y x^T + A */
+#define ORVO_DECLARE(p, T)                                                                                    \
+  ORVO_API void orvo_blas_##p##symv(const char* uplo, const int64_t* n, const T* alpha, const T* a,           \
+                                    const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y, \
+                                    const int64_t* incy);                                                     \
+  ORVO_API void orvo_blas_##p##syr(const char* uplo, const int64_t* n, const T* alpha, const T* x,            \
+                                   const int64_t* incx, T* a, const int64_t* lda);                            \
+  ORVO_API void orvo_blas_##p##syr2(const char* uplo, const int64_t* n, const T* alpha, const T* x,           \
+                                    const int64_t* incx, const T* y, const int64_t* incy, T* a, const int64_t* lda);
+ORVO_FOR_EACH_REAL(ORVO_DECLARE)
+#undef ORVO_DECLARE
+
+/* A triangular; with diag 'U' its diagonal counts as ones and is not read, with 'N' it is as stored.
+ * trmv: x = op(A) x    dtrsv, on the calling thread: x = op(A)^-1 x */
+#define ORVO_DECLARE(name, T)                                                                                         \
+  ORVO_API void orvo_blas_##name(const char* uplo, const char* trans, const char* diag, const int64_t* n, const T* a, \
+                                 const int64_t* lda, T* x, const int64_t* incx);
+ORVO_DECLARE(strmv, float)
+ORVO_DECLARE(dtrmv, double)
+ORVO_DECLARE(ctrmv, orvo_complex8)
+ORVO_DECLARE(ztrmv, orvo_complex16)
+ORVO_DECLARE(dtrsv, double)
+#undef ORVO_DECLARE
+
 /* ---- Level 3: matrices ---- */
 
 /* C = alpha op(A) op(B) + beta C, C of m x n elements; op by letter: 'N' as stored, 'T' transposed, 'C' conjugate
