@@ -10,6 +10,8 @@ struct range {
   int64_t first, last;  // [first, last)
   constexpr int64_t size() const { return last - first; }
   constexpr bool empty() const { return last <= first; }
+  constexpr bool holds(int64_t i) const { return first <= i && i < last; }
+  constexpr bool holds(range r) const { return first <= r.first && r.last <= last; }
   constexpr bool operator==(const range&) const = default;
 };
 

@@ -78,3 +78,8 @@ void orvo_spblas_orvo_cspblas_csrtrsv(Arguments... arguments) {
 }
 
 ORVO_SPBLAS_CSR_SOLVES(ORVO_SPBLAS_EXPORT_FORM)
+
+#define ORVO_INSTANTIATE(T, I)                                                                             \
+  template void orvo_spblas_csr_smout_omp(orvo_spblas_kernel_code, const orvo_spblas_csr_arrays<T, I>&, T, \
+                                          dense<const T>, dense<T>, int64_t);
+ORVO_SPBLAS_FOR_EACH_MATRIX(ORVO_INSTANTIATE)

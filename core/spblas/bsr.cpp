@@ -170,11 +170,4 @@ void orvo_spblas_bsr_smout_par(orvo_spblas_kernel_code code, const orvo_spblas_b
                                           T, dense<const T>, dense<T>, int64_t);                                     \
   template void orvo_spblas_bsr_smout_par(orvo_spblas_kernel_code, const orvo_spblas_bsr_arrays<T, I>&, dense<T>,    \
                                           int64_t);
-ORVO_INSTANTIATE(float, int32_t)
-ORVO_INSTANTIATE(float, int64_t)
-ORVO_INSTANTIATE(double, int32_t)
-ORVO_INSTANTIATE(double, int64_t)
-ORVO_INSTANTIATE(std::complex<float>, int32_t)
-ORVO_INSTANTIATE(std::complex<float>, int64_t)
-ORVO_INSTANTIATE(std::complex<double>, int32_t)
-ORVO_INSTANTIATE(std::complex<double>, int64_t)
+ORVO_SPBLAS_FOR_EACH_MATRIX(ORVO_INSTANTIATE)

@@ -30,27 +30,33 @@ void scale(T beta, dense<T> y, range rows, int64_t n) {
   });
 }
 
+/// Calls update(y(i, j), i, j) for some rows of n columns, neighbours in memory one after another.
+template <class T, class Update>
+void for_each_element(dense<T> y, range rows, int64_t n, Update&& update) {
+  if (y.by_rows())
+    for (int64_t i = rows.first; i < rows.last; ++i)
+      for (int64_t j = 0; j < n; ++j) update(y(i, j), i, j);
+  else
+    for (int64_t j = 0; j < n; ++j)
+      for (int64_t i = rows.first; i < rows.last; ++i) update(y(i, j), i, j);
+}
+
 /// y = alpha x, also with alpha zero or one. x may be y.
 template <class T>
 void copy_scaled(T alpha, dense<const T> x, dense<T> y, range rows, int64_t n) {
-  if (y.by_rows())
-    for (int64_t i = rows.first; i < rows.last; ++i)
-      for (int64_t j = 0; j < n; ++j) y(i, j) = alpha * x(i, j);
-  else
-    for (int64_t j = 0; j < n; ++j)
-      for (int64_t i = rows.first; i < rows.last; ++i) y(i, j) = alpha * x(i, j);
+  for_each_element(y, rows, n, [=](T& out, int64_t i, int64_t j) { out = alpha * x(i, j); });
 }
 
 /// y += x
 template <class T>
 void add(dense<const T> x, dense<T> y, range rows, int64_t n) {
-  if (rows.empty()) return;
-  if (y.by_rows())
-    for (int64_t i = rows.first; i < rows.last; ++i)
-      for (int64_t j = 0; j < n; ++j) y(i, j) += x(i, j);
-  else
-    for (int64_t j = 0; j < n; ++j)
-      for (int64_t i = rows.first; i < rows.last; ++i) y(i, j) += x(i, j);
+  for_each_element(y, rows, n, [=](T& out, int64_t i, int64_t j) { out += x(i, j); });
+}
+
+/// y += alpha x
+template <class T>
+void add_multiple(T alpha, dense<const T> x, dense<T> y, range rows, int64_t n) {
+  for_each_element(y, rows, n, [=](T& out, int64_t i, int64_t j) { out += alpha * x(i, j); });
 }
 
 }  // namespace orvo::spblas

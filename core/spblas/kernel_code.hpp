@@ -68,13 +68,20 @@ constexpr entry_rule rule_of(orvo_spblas_kernel_code code) {
 /// Whether y_i depends on row i alone, so that threads may write their rows of y directly
 constexpr bool row_local(orvo_spblas_kernel_code code) { return !rule_of(code).scatter; }
 
+/// Whether C = op(A) B has as many rows as A has columns
+constexpr bool transposed(orvo_spblas_kernel_code code) { return rule_of(code).scatter && !rule_of(code).gather; }
+
+/// Whether a stored diagonal takes part with its conjugate
+constexpr bool conjugates_diagonal(orvo_spblas_kernel_code code) {
+  return (code.op == operation::c || code.op == operation::s) && code.type != matrix_type::h;
+}
+
 /// What stands on the diagonal for a sum `a` of the stored diagonal entries. Not for type g.
 template <class T>
 constexpr T diagonal_of(orvo_spblas_kernel_code code, T a) {
   if (code.type == matrix_type::a) return T(0);
   if (code.diag == diagonal::u) return T(1);
-  const bool conj = (code.op == operation::c || code.op == operation::s) && code.type != matrix_type::h;
-  return conj ? conjugate(a) : a;
+  return conjugates_diagonal(code) ? conjugate(a) : a;
 }
 
 }  // namespace orvo::spblas

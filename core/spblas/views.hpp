@@ -1,7 +1,17 @@
 // Sparse matrices as their callers hold them: pointers, sizes and the index base. Nothing is owned or checked.
 #pragma once
 
+#include "core/range.hpp"
 #include "core/types.hpp"
+
+/// X(T, I) for all precisions and index widths
+// clang-format off
+#define ORVO_SPBLAS_FOR_EACH_MATRIX(X)                            \
+  X(float, int32_t) X(std::complex<float>, int32_t)               \
+  X(float, int64_t) X(std::complex<float>, int64_t)               \
+  X(double, int32_t) X(std::complex<double>, int32_t)             \
+  X(double, int64_t) X(std::complex<double>, int64_t)
+// clang-format on
 
 /// Compressed rows: row i holds the entries pntrb[i] - base to pntre[i] - base - 1, in any order.
 template <class T, class I>
@@ -47,13 +57,17 @@ struct orvo_spblas_bsr_arrays : orvo_spblas_csr_arrays<T, I> {
   int64_t column_step() const { return blocks_by_rows ? 1 : lb; }
 };
 
-/// Rows of a lower triangle from their first stored element to the diagonal (or columns of an upper one); pntr[0] is
-/// the base of the positions.
+/// The rows of a lower triangle from their first stored element to the diagonal; pntr[0] is the base of the positions.
+/// The columns of an upper triangle are the rows of its transpose.
 template <class T, class I>
 struct orvo_spblas_sky_arrays {
-  int64_t rows, cols;
+  int64_t rows;
   const T* val;
   const I* pntr;
+
+  const T* row(int64_t i) const { return val + (int64_t{pntr[i]} - pntr[0]); }
+  /// Those stored left of the diagonal
+  orvo::range columns(int64_t i) const { return {i + 1 - (int64_t{pntr[i + 1]} - pntr[i]), i}; }
 };
 
 namespace orvo::spblas {

@@ -19,6 +19,15 @@
  * Compressed rows: row i holds the entries pntrb[i] to pntre[i] - 1 of val and indx; in the short forms ia[i] to
  * ia[i + 1] - 1. Columns and entries may come in any order, and repeated entries add up.
  *
+ * Coordinates (coo): entry p stands in row rowind[p] and column colind[p]; in any order, and repeated entries add up.
+ *
+ * Diagonals (dia): val[i + d lval] is the element in row i of diagonal idiag[d], which lies so many places above the
+ * main one, or below it when negative. Dense matrices lie column by column, whatever matdescra[3] says.
+ *
+ * Skylines (sky): the rows of a lower triangle, or the columns of an upper one, each from its first stored element to
+ * the diagonal. Row i ends before pntr[i + 1] - pntr[0]. Dense matrices lie column by column; a matrix of type G stands
+ * for ones on the diagonal, transa C for the transpose, and H for S.
+ *
  * Compressed rows of blocks (bsr): the same with lb x lb blocks in place of elements; m, k and the arrays count blocks.
  * The elements of a block lie by rows where indices count from 0, by columns where they count from 1. Triangles and
  * diagonals are those of the single elements.
@@ -42,9 +51,15 @@ ORVO_BEGIN_DECLS
 
 ORVO_SPBLAS_CSR_PRODUCTS(ORVO_SPBLAS_DECLARE_FORM)
 ORVO_SPBLAS_CSR_SOLVES(ORVO_SPBLAS_DECLARE_FORM)
-ORVO_SPBLAS_CSR_SUMS(ORVO_SPBLAS_DECLARE_FORM)
+ORVO_SPBLAS_COO_PRODUCTS(ORVO_SPBLAS_DECLARE_FORM)
+ORVO_SPBLAS_COO_SOLVES(ORVO_SPBLAS_DECLARE_FORM)
+ORVO_SPBLAS_DIA_PRODUCTS(ORVO_SPBLAS_DECLARE_FORM)
+ORVO_SPBLAS_DIA_SOLVES(ORVO_SPBLAS_DECLARE_FORM)
 ORVO_SPBLAS_BSR_PRODUCTS(ORVO_SPBLAS_DECLARE_FORM)
 ORVO_SPBLAS_BSR_SOLVES(ORVO_SPBLAS_DECLARE_FORM)
+ORVO_SPBLAS_SKY_PRODUCTS(ORVO_SPBLAS_DECLARE_FORM)
+ORVO_SPBLAS_SKY_SOLVES(ORVO_SPBLAS_DECLARE_FORM)
+ORVO_SPBLAS_CSR_SUMS(ORVO_SPBLAS_DECLARE_FORM)
 
 ORVO_END_DECLS
 

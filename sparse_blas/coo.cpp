@@ -1,0 +1,208 @@
+// Products and triangular solves with matrices in coordinates (coo).
+#include "sparse_blas/coo.hpp"
+
+#include "core/spblas/coo.hpp"
+#include "core/spblas/csr.hpp"
+#include "sparse_blas/csr.hpp"
+#include "sparse_blas/descriptor.hpp"
+#include "sparse_blas/drivers.hpp"
+#include "sparse_blas/exports.hpp"
+#include "sparse_blas/team.hpp"
+
+using namespace orvo::spblas;
+using orvo::range;
+
+namespace {
+
+/// Which rows of C the threads own: as many entries add to one's rows as to another's, going by a sample of them.
+class row_shares {
+ public:
+  template <class T, class I>
+  row_shares(orvo_spblas_kernel_code code, const orvo_spblas_coo_arrays<T, I>& a, int64_t length) : length_(length) {
+    const entry_rule rule = rule_of(code);
+    const int64_t step = std::max<int64_t>(64, orvo::ceil_div(a.nnz, most));
+    for (int64_t p = 0; p < a.nnz; p += step) {
+      const bool by_column = rule.scatter && (!rule.gather || count_ % 2);
+      rows_[count_++] = int64_t{by_column ? a.colind[p] : a.rowind[p]} - a.base;
+    }
+    std::sort(rows_, rows_ + count_);
+  }
+  range operator()(int64_t team, int64_t t) const { return {boundary(team, t), boundary(team, t + 1)}; }
+
+ private:
+  int64_t boundary(int64_t team, int64_t t) const {
+    if (t == 0 || t == team) return t == 0 ? 0 : length_;
+    return std::min(length_, rows_[t * count_ / team]);
+  }
+  static constexpr int64_t most = 1024;
+  int64_t length_, count_ = 0, rows_[most];
+};
+
+}  // namespace
+
+template <class T, class I>
+void orvo_spblas_coo_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_coo_arrays<T, I>& a, T alpha,
+                               dense<const T> b, T beta, dense<T> c, int64_t n) {
+  if (n < 1) return;
+  const entry_rule rule = rule_of(code);
+  const int64_t length = transposed(code) ? a.cols : a.rows;
+  const int64_t ones = code.diag == diagonal::u ? std::min(a.rows, a.cols) : 0;
+
+  constexpr int64_t chunk = 2048;
+  const int64_t chunks = orvo::ceil_div(a.nnz, chunk);
+  const auto entries = [&](int64_t i) { return range{i * chunk, std::min((i + 1) * chunk, a.nnz)}; };
+  const auto touched = [&](range some) {
+    const range columns = rule.scatter ? index_window(a.colind, some, a.base) : range{0, 0};
+    return transposed(code) ? columns : hull(columns, index_window(a.rowind, some, a.base));
+  };
+
+  int64_t threads = private_output_team(thread_budget::now(), a.nnz, coo_private_outputs);
+  const orvo::work_buffer<range> left(threads > 1 ? chunks : 1);
+  if (!left) threads = 1;
+  const row_shares share(code, a, length);
+
+  // Each thread writes its own rows of C alone. It goes through its part of the entries, which in most matrices add to
+  // just these rows; the chunks that don't are left for all threads to pick from.
+  orvo::run_team(threads, [&](int64_t t, int64_t team) {
+    const range own = team == 1 ? range{0, length} : share(team, t), mine = orvo::split_even(chunks, team, t);
+    const auto add = [&](range some) { orvo_spblas_coo_mmout_par(code, a, some, own, alpha, b, c, n); };
+    scale(beta, c, own, n);
+    add_multiple(alpha, b, c, overlap(own, {0, ones}), n);
+    if (team == 1) return add({0, a.nnz});
+
+    for (int64_t i = mine.first; i < mine.last; ++i) {
+      const range rows = touched(entries(i));
+      left[i] = own.holds(rows) ? range{0, 0} : rows;
+      if (own.holds(rows)) add(entries(i));
+    }
+    orvo::team_barrier(team);
+    for (int64_t i = 0; i < chunks; ++i)
+      if (!overlap(left[i], own).empty()) add(entries(i));
+  });
+}
+
+template <class T, class I>
+void orvo_spblas_coo_smout_omp(orvo_spblas_kernel_code code, const orvo_spblas_coo_arrays<T, I>& a, T alpha,
+                               dense<const T> b, dense<T> c, int64_t n) {
+  // A solve goes row by row, and the entries come in any order.
+  const int64_t nnz = std::max<int64_t>(a.nnz, 1);
+  const orvo::work_buffer<I> pntr(a.rows + 1), indx(nnz);
+  const orvo::work_buffer<T> val(nnz);
+  if (pntr && indx && val) {
+    orvo_spblas_coo_to_csr(a, pntr.data(), indx.data(), val.data());
+    orvo_spblas_csr_smout_omp<T, I>(code, {a.rows, a.cols, 0, val.data(), indx.data(), pntr.data(), pntr.data() + 1},
+                                    alpha, b, c, n);
+  } else {
+    solve_by_columns(alpha, b, c, a.rows, n,
+                     [&](dense<T> some, int64_t columns) { orvo_spblas_coo_smout_par(code, a, some, columns); });
+  }
+}
+
+namespace {
+
+/// C = alpha op(A) B + beta C for an m x k matrix A
+template <class T, class I>
+void multiply(transposition trans, description kind, orvo_spblas_coo_arrays<T, I> a, T alpha, dense<const T> b, T beta,
+              dense<T> c, int64_t n) {
+  const decoded product = decode<T>(trans, kind);
+  if (trans != transposition::n && !transposed(product.code)) std::swap(a.rows, a.cols);  // as many rows as C has
+  orvo_spblas_coo_mmout_omp(product.code, a, product.sign(alpha), b, beta, c, n);
+}
+
+}  // namespace
+
+// The routines by the names behind which they are exported; each takes the arguments of its form.
+
+template <class T, class I>
+void orvo_spblas_orvo_coomv(const char* transa, const I* m, const I* k, const T* alpha, const char* matdescra,
+                            const T* val, const I* rowind, const I* colind, const I* nnz, const T* x, const T* beta,
+                            T* y) {
+  const transposition trans = read_transa(*transa);
+  if (const auto kind = read_matdescra(matdescra, csr_products))
+    multiply<T, I>(trans, *kind, {*m, *k, *nnz, read_base(matdescra), val, rowind, colind}, *alpha, dense_vector(x),
+                   *beta, dense_vector(y), 1);
+  else
+    scale(*beta, dense_vector(y), {0, trans == transposition::n ? *m : *k}, 1);
+}
+
+template <class T, class I>
+void orvo_spblas_orvo_coomm(const char* transa, const I* m, const I* n, const I* k, const T* alpha,
+                            const char* matdescra, const T* val, const I* rowind, const I* colind, const I* nnz,
+                            const T* b, const I* ldb, const T* beta, T* c, const I* ldc) {
+  const I base = read_base(matdescra);
+  if (const auto kind = read_matdescra(matdescra, csr_products))
+    multiply<T, I>(read_transa(*transa), *kind, {*m, *k, *nnz, base, val, rowind, colind}, *alpha,
+                   dense_matrix(b, *ldb, layout_of(base)), *beta, dense_matrix(c, *ldc, layout_of(base)), *n);
+}
+
+namespace {
+
+template <class T, class I>
+void gemv(I base, const char* transa, const I* m, const T* val, const I* rowind, const I* colind, const I* nnz,
+          const T* x, T* y) {
+  multiply<T, I>(read_transa(*transa), {matrix_type::g}, {*m, *m, *nnz, base, val, rowind, colind}, T(1),
+                 dense_vector(x), T(0), dense_vector(y), 1);
+}
+
+template <class T, class I>
+void symv(I base, const char* uplo, const I* m, const T* val, const I* rowind, const I* colind, const I* nnz,
+          const T* x, T* y) {
+  multiply<T, I>(transposition::n, {matrix_type::s, read_triangle(*uplo), diagonal::n},
+                 {*m, *m, *nnz, base, val, rowind, colind}, T(1), dense_vector(x), T(0), dense_vector(y), 1);
+}
+
+template <class T, class I>
+void trsv(I base, const char* uplo, const char* transa, const char* diag, const I* m, const T* val, const I* rowind,
+          const I* colind, const I* nnz, const T* x, T* y) {
+  const description kind{matrix_type::t, read_triangle(*uplo), read_diagonal(*diag)};
+  orvo_spblas_coo_smout_omp<T, I>(decode<T>(read_transa(*transa), kind).code, {*m, *m, *nnz, base, val, rowind, colind},
+                                  T(1), dense_vector(x), dense_vector(y), 1);
+}
+
+}  // namespace
+
+template <class T, class I>
+void orvo_spblas_orvo_coosv(const char* transa, const I* m, const T* alpha, const char* matdescra, const T* val,
+                            const I* rowind, const I* colind, const I* nnz, const T* x, T* y) {
+  orvo_spblas_coo_smout_omp<T, I>(decode<T>(read_transa(*transa), *read_matdescra(matdescra, csr_solves)).code,
+                                  {*m, *m, *nnz, read_base(matdescra), val, rowind, colind}, *alpha, dense_vector(x),
+                                  dense_vector(y), 1);
+}
+template <class T, class I>
+void orvo_spblas_orvo_coosm(const char* transa, const I* m, const I* n, const T* alpha, const char* matdescra,
+                            const T* val, const I* rowind, const I* colind, const I* nnz, const T* b, const I* ldb,
+                            T* c, const I* ldc) {
+  const I base = read_base(matdescra);
+  orvo_spblas_coo_smout_omp<T, I>(decode<T>(read_transa(*transa), *read_matdescra(matdescra, csr_solves)).code,
+                                  {*m, *m, *nnz, base, val, rowind, colind}, *alpha,
+                                  dense_matrix(b, *ldb, layout_of(base)), dense_matrix(c, *ldc, layout_of(base)), *n);
+}
+
+template <class T, class I, class... Arguments>
+void orvo_spblas_orvo_coogemv(Arguments... arguments) {
+  gemv<T, I>(1, arguments...);
+}
+template <class T, class I, class... Arguments>
+void orvo_spblas_orvo_cspblas_coogemv(Arguments... arguments) {
+  gemv<T, I>(0, arguments...);
+}
+template <class T, class I, class... Arguments>
+void orvo_spblas_orvo_coosymv(Arguments... arguments) {
+  symv<T, I>(1, arguments...);
+}
+template <class T, class I, class... Arguments>
+void orvo_spblas_orvo_cspblas_coosymv(Arguments... arguments) {
+  symv<T, I>(0, arguments...);
+}
+
+template <class T, class I, class... Arguments>
+void orvo_spblas_orvo_cootrsv(Arguments... arguments) {
+  trsv<T, I>(1, arguments...);
+}
+template <class T, class I, class... Arguments>
+void orvo_spblas_orvo_cspblas_cootrsv(Arguments... arguments) {
+  trsv<T, I>(0, arguments...);
+}
+
+ORVO_SPBLAS_COO_PRODUCTS(ORVO_SPBLAS_EXPORT_FORM)
+ORVO_SPBLAS_COO_SOLVES(ORVO_SPBLAS_EXPORT_FORM)

@@ -1,0 +1,16 @@
+// Products and triangular solves with matrices in coordinates, for the other rooms: the whole operation, with threads,
+// alpha and beta.
+#pragma once
+
+#include "core/spblas/kernel_code.hpp"
+#include "core/spblas/views.hpp"
+
+/// C = alpha op(A) B + beta C, where the code tells what op(A) is; B and C have n columns and lie the same way.
+template <class T, class I>
+void orvo_spblas_coo_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_coo_arrays<T, I>& a, T alpha,
+                               orvo::spblas::dense<const T> b, T beta, orvo::spblas::dense<T> c, int64_t n);
+
+/// C = alpha op(A)^-1 B, where A is square and the type of the code t or d; C may be B.
+template <class T, class I>
+void orvo_spblas_coo_smout_omp(orvo_spblas_kernel_code code, const orvo_spblas_coo_arrays<T, I>& a, T alpha,
+                               orvo::spblas::dense<const T> b, orvo::spblas::dense<T> c, int64_t n);
