@@ -25,4 +25,11 @@ constexpr range hull(range a, range b) {
 /// What both hold; may be empty
 constexpr range overlap(range a, range b) { return {std::max(a.first, b.first), std::min(a.last, b.last)}; }
 
+/// Runs block(range) on pieces of r, `length` things each, the last one shorter; length 0: on r as a whole.
+template <class Block>
+constexpr void in_blocks(range r, int64_t length, Block&& block) {
+  if (length <= 0) length = std::max<int64_t>(r.size(), 1);
+  for (int64_t first = r.first; first < r.last; first += length) block(range{first, std::min(first + length, r.last)});
+}
+
 }  // namespace orvo

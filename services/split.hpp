@@ -10,13 +10,6 @@
 
 namespace orvo {
 
-/// Runs block(range) on pieces of r, `length` things each, the last one shorter; length 0: on r as a whole.
-template <class Block>
-constexpr void in_blocks(range r, int64_t length, Block&& block) {
-  if (length <= 0) length = std::max<int64_t>(r.size(), 1);
-  for (int64_t first = r.first; first < r.last; first += length) block(range{first, std::min(first + length, r.last)});
-}
-
 /// The first n mod p members take one more:                    10 over 4 -> 3 3 2 2
 constexpr range split_remainder_first(int64_t n, int64_t p, int64_t t) {
   const int64_t q = n / p, r = n % p;

@@ -1,7 +1,7 @@
-// The complex product by three real ones
+// The complex product by three real ones: the plans of the general product over another kernel
+#include "blas/level3/gemm.hpp"
 #include "blas/level3/gemm_plan.hpp"
 #include "blas/level3/level3.hpp"
-#include "blas/level3/real_products.hpp"
 #include "core/blas/level3.hpp"
 #include "orvo/blas.h"
 #include "orvo/serv.h"
@@ -9,14 +9,19 @@
 template <class T>
 void orvo_blas_gemm3m(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
                       const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
-  if (m < 1 || n < 1) return;
-  // Too thin to save anything by it
-  if (std::min({m, n, k}) <= 8 || alpha == T(0))
+  const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+  const int64_t threads = gemm_num_threads<T>(orvo_serv_cpu_detect(), budget, {m, n, k});
+  // Below this, what it takes to add the parts up is more than the fourth product.
+  const int64_t thinnest = threads == 1 ? 100 : 300;
+  if (std::min({m, n, k}) < thinnest || alpha == T(0))
     return orvo_blas_gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-  const int64_t threads =
-      gemm_num_threads<T>(orvo_serv_cpu_detect(), orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS), {m, n, k});
+
   if (threads == 1) return orvo_blas_xgemm3m(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-  gemm_by_real_products(threads, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  level3_call<T> call({blas_op::gemm3m, nullptr, nullptr, nullptr, &transa, &transb, alpha, beta},
+                      orvo_blas_describe(a, m, k, lda, transa), orvo_blas_describe(b, k, n, ldb, transb),
+                      orvo_blas_describe_plain(c, m, n, ldc, 0), budget);
+  call.info.num_threads = static_cast<int32_t>(threads);
+  gemm_omp_driver_v2(call);
 }
 
 #define EXPORT(p, T)                                                                                                \

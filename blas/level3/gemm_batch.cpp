@@ -31,6 +31,18 @@ struct gemm_batch {
   double work(int64_t g) const { return static_cast<double>(m[g]) * n[g] * k[g]; }
   /// The products of group g that have a result
   int64_t count(int64_t g) const { return m[g] > 0 && n[g] > 0 && group_size[g] > 0 ? group_size[g] : 0; }
+  /// Small matrices end before the processor has noticed that they are read one after the other. So those of the next
+  /// product are fetched during this one.
+  void fetch(int64_t g, int64_t product) const {
+    const auto fetch_matrix = [](const T* x, int64_t size) {
+      constexpr int64_t line = 64 / sizeof(T);
+      if (size <= 128 * line)
+        for (int64_t i = 0; i < size; i += line) __builtin_prefetch(x + i);
+    };
+    fetch_matrix(a[product], lda[g] * (orvo::upper(transa[g]) == 'N' ? k[g] : m[g]));
+    fetch_matrix(b[product], ldb[g] * (orvo::upper(transb[g]) == 'N' ? n[g] : k[g]));
+    fetch_matrix(c[product], ldc[g] * n[g]);
+  }
   /// Some columns of C of one product of group g
   void multiply(gemm_function<T>* gemm, int64_t g, int64_t product, orvo::range columns) const {
     const int64_t b_step = orvo::upper(transb[g]) == 'N' ? ldb[g] : 1;
@@ -58,9 +70,11 @@ static void gemm_batch_internal(const gemm_batch<T, I>& batch, gemm_function<T>*
       if (count == 0) continue;
       const int64_t pieces = gemm_batch_pieces(weight, threads, batch.work(g), n);
       const orvo::range own = dealer.next(count * pieces);
-      for (int64_t task = own.first; task < own.last; ++task)
+      for (int64_t task = own.first; task < own.last; ++task) {
+        if (pieces == 1 && task + 1 < own.last) batch.fetch(g, product + task + 1);
         batch.multiply(sequential, g, product + task / pieces,
                        gemm_partition_1d(n, pieces, task % pieces, divide_even, 1));
+      }
     }
   });
 }

@@ -1,19 +1,29 @@
 // The product of a real matrix and a complex one
+#include "core/blas/gemm_mixed.hpp"
+
 #include "blas/level3/gemm_plan.hpp"
-#include "blas/level3/real_products.hpp"
+#include "core/serv/services.hpp"
 #include "orvo/blas.h"
 #include "orvo/serv.h"
+#include "services/split.hpp"
+#include "services/team.hpp"
 
 template <class T>
 static void orvo_blas_gemm_mixed(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha,
                                  const orvo::real_of<T>* a, int64_t lda, const T* b, int64_t ldb, T beta, T* c,
                                  int64_t ldc) {
-  if (m < 1 || n < 1) return;
-  if (k < 1 || alpha == T(0))  // C = beta C
-    return orvo_blas_gemm<T>('N', 'N', m, n, 0, alpha, nullptr, m, nullptr, 1, beta, c, ldc);
-  const int64_t threads =
-      gemm_num_threads<T>(orvo_serv_cpu_detect(), orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS), {m, n, k});
-  gemm_by_real_products(threads, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+  orvo::run_team(gemm_num_threads<T>(orvo_serv_cpu_detect(), budget, {m, n, k}), [&](int64_t thread, int64_t team) {
+    const bool by_rows = m > n;
+    const orvo::range own = orvo::split_granules(by_rows ? m : n, 8, team, thread);
+    const int64_t a_step = orvo::upper(transa) == 'N' ? 1 : lda, b_step = orvo::upper(transb) == 'N' ? ldb : 1;
+    if (by_rows)
+      orvo_blas_xgemm_mixed(transa, transb, own.size(), n, k, alpha, a + own.first * a_step, lda, b, ldb, beta,
+                            c + own.first, ldc);
+    else
+      orvo_blas_xgemm_mixed(transa, transb, m, own.size(), k, alpha, a, lda, b + own.first * b_step, ldb, beta,
+                            c + own.first * ldc, ldc);
+  });
 }
 
 #define EXPORT(name, T)                                                                                                \

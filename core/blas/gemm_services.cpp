@@ -56,18 +56,27 @@ void packed_product(const T& one, const orvo_blas_matrix_desc<T>& a, const orvo_
                     std::max<int64_t>(b.rows, 1), beta, c.base, c.ld);
 }
 
+/// The general product that the operation asks for
+template <class T>
+auto product_routine(blas_op op) {
+  if constexpr (orvo::is_complex<T>)
+    if (op == blas_op::gemm3m) return orvo_blas_xgemm3m<T>;
+  return orvo_blas_xgemm<T>;
+}
+
 template <class T>
 void product(const orvo_blas_call_params<T>& p, const orvo_blas_matrix_desc<T>& a, const orvo_blas_matrix_desc<T>& b,
              const orvo_blas_matrix_desc<T>* c, const orvo_blas_gemm_buffers<T>* packed,
              const orvo_blas_kernel_info<T>*) {
   if (c->rows <= 0 || c->cols <= 0) return;
+  const auto routine = product_routine<T>(p.op);
   if (packed) {
     const orvo_blas_matrix_desc<T>& panel = packed->a_panel;
-    orvo_blas_xgemm('T', b.trans(), c->rows, c->cols, panel.rows, T(1), panel.base, std::max<int64_t>(panel.rows, 1),
-                    b.base, b.ld, p.beta, c->base, c->ld);
+    routine('T', b.trans(), c->rows, c->cols, panel.rows, T(1), panel.base, std::max<int64_t>(panel.rows, 1), b.base,
+            b.ld, p.beta, c->base, c->ld);
   } else {
-    orvo_blas_xgemm(a.trans(), b.trans(), c->rows, c->cols, a.cols, p.alpha, a.base, a.ld, b.base, b.ld, p.beta,
-                    c->base, c->ld);
+    routine(a.trans(), b.trans(), c->rows, c->cols, a.cols, p.alpha, a.base, a.ld, b.base, b.ld, p.beta, c->base,
+            c->ld);
   }
 }
 
@@ -208,6 +217,7 @@ void orvo_blas_gemm_initialize_kernel_info(const orvo_blas_call_params<T>& p, co
                                               : triangle_piece<T, false, false>;
       break;
     case blas_op::gemm:
+    case blas_op::gemm3m:
       info.kernel = product<T>;
       info.fallback = alone<T, product<T>>;
       break;

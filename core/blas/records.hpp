@@ -17,7 +17,7 @@ struct barrier_cell;  // services/team.hpp
 
 // --- option letters
 
-enum class blas_op : int32_t { gemm, symm, hemm, syrk, herk, syr2k, her2k, trmm, trsm, gemmt };
+enum class blas_op : int32_t { gemm, symm, hemm, syrk, herk, syr2k, her2k, trmm, trsm, gemmt, gemm3m };
 
 /// 'N' 0, 'T' 1, 'C' 2, another letter -1, no letter 3
 constexpr int32_t orvo_blas_trans_code(const char* letter) {

@@ -34,11 +34,13 @@ static void batch(const char* name, Batch* routine, int64_t n) {
     c[i] = b[i] + count * n * n;
   }
   const T one = 1, zero = 0;
+  constexpr int calls = 5;  // in a row, so that a team stays awake
   const auto run = [&](int threads) {
     orvo_serv_set_num_threads_local(threads);
-    routine("N", "N", &n, &n, &n, &one, a.data(), &n, b.data(), &n, &zero, c.data(), &n, &groups, &count, 0);
+    for (int i = 0; i < calls; ++i)
+      routine("N", "N", &n, &n, &n, &one, a.data(), &n, b.data(), &n, &zero, c.data(), &n, &groups, &count, 0);
   };
-  line("%s of 10000 x %ld, team / one thread", (orvo::is_complex<T> ? 8.0 : 2.0) * count * n * n * n,
+  line("%s of 10000 x %ld, team / one thread", (orvo::is_complex<T> ? 8.0 : 2.0) * calls * count * n * n * n,
        compare([&] { run(0); }, [&] { run(1); }), name, n);
   orvo_serv_set_num_threads_local(0);
 }
@@ -84,7 +86,7 @@ static void mixed(int64_t n) {
   std::vector<orvo_complex16> a(n * n, 0.5), b(a), c(a);
   const orvo_complex16 one = 1, zero = 0;
   line(
-      "dzgemm / zgemm", 4.0 * n * n * n,
+      "dzgemm / zgemm %ld", 4.0 * n * n * n,
       compare([&] { orvo_blas_dzgemm("N", "N", &n, &n, &n, &one, real.data(), &n, b.data(), &n, &zero, c.data(), &n); },
               [&] { orvo_blas_zgemm("N", "N", &n, &n, &n, &one, a.data(), &n, b.data(), &n, &zero, c.data(), &n); }),
       n);
