@@ -22,8 +22,8 @@ static void orvo_blas_ptrmm(char side, char uplo, char transa, char diag, int64_
   const bool left = orvo::upper(side) == 'L';
   const int64_t order = left ? m : n, count = left ? n : m, threads = ptrmm_threads(left, order, count);
 
-  // Kernels for many right-hand sides want the triangle as a matrix.
-  if (count > 8 && alpha != T(0)) {
+  // Kernels for many right-hand sides want the triangle as a matrix, which pays from a few for each thread.
+  if (count > 2 * threads + 2 && alpha != T(0)) {
     const int64_t lda = orvo_blas_padded_ld<T>(order);
     if (const orvo::work_buffer<T> a(order * lda); a) {
       orvo::run_team(threads, [&](int64_t thread, int64_t team) {
