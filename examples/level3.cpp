@@ -35,4 +35,26 @@ void show_level3() {
         }
         return error / largest;
       });
+
+  const int64_t small = 16, size = small * small, groups = 1, count = 10000;
+  vector* const matrices[] = {&a, &b, &c};
+  std::vector<double*> each[3];
+  for (int m = 0; m < 3; ++m)
+    for (int64_t i = 0; i < count; ++i) each[m].push_back(&(*matrices[m])[i * size]);
+  show(
+      "batch of small products, double", "10000 of 16 x 16 x 16",
+      [&] {
+        orvo_blas_dgemm_batch("N", "N", &small, &small, &small, &one, each[0].data(), &small, each[1].data(), &small,
+                              &zero, each[2].data(), &small, &groups, &count, 0);
+      },
+      [&] {
+        double error = 0;
+        for (int64_t i = 0; i < count * size; ++i) {
+          const int64_t first = i / size * size, row = i % small, column = i % size / small;
+          double sum = 0;
+          for (int64_t l = 0; l < small; ++l) sum += a[first + row + l * small] * b[first + l + column * small];
+          error = std::max(error, std::abs(c[i] - sum));
+        }
+        return error;
+      });
 }
