@@ -10,27 +10,39 @@
 namespace orvo::spblas {
 
 struct shape {
-  bool gather, conj_gather, scatter, conj_scatter;
-  bool triangular;  // entries count by their side of the diagonal
+  bool gather, scatter;  // as in entry_rule
+  bool triangular;       // entries count by their side of the diagonal
 
-  constexpr shape(entry_rule rule, bool triangular)
-      : gather(rule.gather),
-        conj_gather(rule.conj_gather),
-        scatter(rule.scatter),
-        conj_scatter(rule.conj_scatter),
-        triangular(triangular) {}
-  explicit constexpr shape(unsigned bits)
-      : gather(bits & 1), conj_gather(bits & 2), scatter(bits & 4), conj_scatter(bits & 8), triangular(bits & 16) {}
-  constexpr unsigned bits() const {
-    return gather | conj_gather << 1 | scatter << 2 | conj_scatter << 3 | triangular << 4;
-  }
-  template <class T>
-  constexpr bool exists() const {
-    if ((conj_gather && !gather) || (conj_scatter && !scatter)) return false;
-    if ((conj_gather || conj_scatter) && !is_complex<T>) return false;
-    return triangular || gather != scatter;
-  }
+  explicit constexpr shape(unsigned bits) : gather(bits & 1), scatter(bits & 2), triangular(bits & 4) {}
+  explicit constexpr shape(orvo_spblas_kernel_code code)
+      : gather(rule_of(code).gather), scatter(rule_of(code).scatter), triangular(code.type != matrix_type::g) {}
+  constexpr unsigned bits() const { return gather | scatter << 1 | triangular << 2; }
+  constexpr bool exists() const { return triangular || gather != scatter; }
 };
+
+/// Asks for entries some rows further on: by itself the processor reads ahead only up to the end of a page.
+template <class T, class I>
+void prefetch_entries(const orvo_spblas_csr_arrays<T, I>& a, int64_t p) {
+  __builtin_prefetch(a.val + p + 256);
+  __builtin_prefetch(a.indx + p + 256);
+}
+
+/// The sum of a_ij x_j over some entries, in four parts that don't wait for each other
+template <class T, class I>
+T dot(const orvo_spblas_csr_arrays<T, I>& a, range entries, bool conj, const T* x, ptrdiff_t step) {
+  const auto term = [&](int64_t p) {
+    return (conj ? conjugate(a.val[p]) : a.val[p]) * x[(int64_t{a.indx[p]} - a.base) * step];
+  };
+  T sum[4] = {};
+  int64_t p = entries.first;
+  for (; p + 8 <= entries.last; p += 8) {
+    prefetch_entries(a, p);
+    for (int q = 0; q < 8; ++q) sum[q % 4] += term(p + q);
+  }
+  prefetch_entries(a, p);
+  for (; p < entries.last; ++p) sum[0] += term(p);
+  return (sum[0] + sum[1]) + (sum[2] + sum[3]);
+}
 
 template <class T, class I>
 using csr_panel_kernel = void(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>& a, range rows, T alpha,
@@ -46,7 +58,8 @@ void csr_panel(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>&
   const int64_t order = std::min(a.rows, a.cols);
   // j - i < 0 in the lower triangle; for the upper one ~(j - i) < 0, as the diagonal is out by then
   const int64_t side = code.tri == triangle::u ? -1 : 0;
-  const T mirrored = rule_of(code).negate_scatter ? -alpha : alpha;
+  const entry_rule rule = rule_of(code);
+  const T mirrored = rule.negate_scatter ? -alpha : alpha;
 
   for (int64_t i = rows.first; i < rows.last; ++i) {
     T sum[width] = {}, scattered[width] = {}, on_diagonal = T(0);
@@ -55,19 +68,30 @@ void csr_panel(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>&
 
     const bool reads_entries = s.gather || s.scatter || (code.diag == diagonal::n && i < order);
     const range entries = reads_entries ? range{a.begin(i), a.end(i)} : range{0, 0};
-    for (int64_t p = entries.first; p < entries.last; ++p) {
-      const int64_t j = int64_t{a.indx[p]} - a.base;
-      const T value = a.val[p];
-      if constexpr (s.triangular) {
-        const int64_t distance = j - i;
-        if (distance == 0) on_diagonal += value;
-        if (distance == 0 || (distance ^ side) >= 0) continue;
+    if constexpr (width == 1 && s.gather && !s.scatter && !s.triangular) {
+      sum[0] = dot(a, entries, rule.conj_gather, b, cols.neighbours ? ldb : 1);
+    } else {
+      prefetch_entries(a, entries.first);
+      for (int64_t p = entries.first; p < entries.last; ++p) {
+        const int64_t j = int64_t{a.indx[p]} - a.base;
+        const T value = a.val[p];
+        if constexpr (s.triangular) {
+          const int64_t distance = j - i;
+          if (distance == 0) on_diagonal += value;
+          if (distance == 0 || (distance ^ side) >= 0) continue;
+        }
+        if constexpr (s.gather) {
+          // several columns are more streams than the processor follows by itself
+          if (!cols.neighbours && width > 1 && j % 8 == 0)
+            for (int q = 0; q < width; ++q) __builtin_prefetch(b + cols.at(j + 64, q, ldb));
+          const T factor = rule.conj_gather ? conjugate(value) : value;
+          for (int q = 0; q < width; ++q) sum[q] += factor * b[cols.at(j, q, ldb)];
+        }
+        if constexpr (s.scatter) {
+          const T factor = rule.conj_scatter ? conjugate(value) : value;
+          for (int q = 0; q < width; ++q) c[cols.at(j, q, ldc)] += factor * scattered[q];
+        }
       }
-      if constexpr (s.gather)
-        for (int q = 0; q < width; ++q) sum[q] += (s.conj_gather ? conjugate(value) : value) * b[cols.at(j, q, ldb)];
-      if constexpr (s.scatter)
-        for (int q = 0; q < width; ++q)
-          c[cols.at(j, q, ldc)] += (s.conj_scatter ? conjugate(value) : value) * scattered[q];
     }
     if constexpr (s.triangular)
       if (i < order) {
@@ -91,12 +115,12 @@ template <class T, class I, int panel_index>
 csr_panel_kernel<T, I>* find_csr_panel(shape wanted) {
   static constexpr auto table = []<size_t... bits>(std::index_sequence<bits...>) {
     const auto kernel = []<size_t b>() -> csr_panel_kernel<T, I>* {
-      if constexpr (shape(b).exists<T>()) return csr_panel<T, I, b, panel_index>;
+      if constexpr (shape(b).exists()) return csr_panel<T, I, b, panel_index>;
       return nullptr;
     };
     return std::array{kernel.template operator()<bits>()...};
   }
-  (std::make_index_sequence<32>());
+  (std::make_index_sequence<8>());
   return table[wanted.bits()];
 }
 
@@ -106,13 +130,13 @@ template <class T, class I>
 void orvo_spblas_csr_mmout_par(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>& a, orvo::range rows,
                                T alpha, orvo::spblas::dense<const T> b, T beta, orvo::spblas::dense<T> c, int64_t n) {
   using namespace orvo::spblas;
-  const shape s(rule_of(code), code.type != matrix_type::g);
   const bool neighbours = b.column_step == 1 && c.column_step == 1;
   const ptrdiff_t ldb = neighbours ? b.row_step : b.column_step, ldc = neighbours ? c.row_step : c.column_step;
   for_each_panel<T>(
       rows, false, n, neighbours, [&](int64_t i) { return code.type == matrix_type::d ? 1 : a.end(i) - a.begin(i); },
       [&]<int index>(orvo::range some, int64_t column) {
-        find_csr_panel<T, I, index>(s)(code, a, some, alpha, b.at(0, column), ldb, beta, c.at(0, column), ldc);
+        find_csr_panel<T, I, index>(shape(code))(code, a, some, alpha, b.at(0, column), ldb, beta, c.at(0, column),
+                                                 ldc);
       });
 }
 

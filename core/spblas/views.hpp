@@ -80,6 +80,7 @@ struct dense {
 
   T& operator()(int64_t i, int64_t j) const { return data[i * row_step + j * column_step]; }
   T* at(int64_t i, int64_t j) const { return data + i * row_step + j * column_step; }
+  dense from_column(int64_t j) const { return {at(0, j), row_step, column_step}; }
   bool by_rows() const { return column_step == 1 && row_step != 1; }
   operator dense<const T>() const { return {data, row_step, column_step}; }
 };

@@ -41,29 +41,30 @@ class csr_product : public ::testing::Test {
 };
 TYPED_TEST_SUITE(csr_product, value_and_index_types);
 
-// All letters with rows and columns, 1 to 45 dense columns and every way to hold the arrays; the other arguments take
-// turns. A team of 16 has more threads than there are rows.
+// All letters, with the other arguments drawn at random (no dense columns stands for mv). One thread tries every letter
+// with rows and columns and both ways to hold the row ends. Teams, of which the one of 16 has more threads than there
+// are rows, try one of the four: opening their regions costs more than everything else here.
 TYPED_TEST(csr_product, every_letter_and_form) {
   using T = typename TypeParam::value;
-  const T alphas[] = {T(1), random_numbers<T>(7)(), T(0)}, betas[] = {T(0), random_numbers<T>(8)(), T(1), T(-0.0)};
-  const int64_t columns[] = {0, 1, 3, 45};
+  const std::vector<T> alphas{T(1), random_numbers<T>(7)(), T(0)}, betas{T(0), random_numbers<T>(8)(), T(1), T(-0.0)};
   const auto square = sparse_matrix<T>::random(7, 7), tall = sparse_matrix<T>::random(8, 5),
              wide = sparse_matrix<T>::random(5, 8), one = sparse_matrix<T>::random(1, 1, 3, 1);
-  unsigned turn = 0;
-  for (const int threads : {1, 3, 16, 2}) {
+  std::mt19937 random(1);
+  const auto one_of = [&](const auto& choices) { return choices[random() % choices.size()]; };
+  for (const int threads : {1, 3, 16}) {
     const with_threads budget(threads);
     const auto check = [&](sparse_matrix<T> stored, const letters& l) {
       if (upper(l.matdescra[0]) == 'H') stored.make_diagonal_real();
-      for (const bool by_columns : {false, true})
-        for (const row_ends ends : {row_ends::shared, row_ends::separate}) {
-          ++turn;
-          const int64_t n = columns[turn % 4];
-          ASSERT_TRUE(this->check(stored, l, n, alphas[turn / 4 % 3], betas[turn / 12 % 4], by_columns, ends))
-              << l.transa << l.matdescra << ", " << n << (by_columns ? " columns, csc, " : " columns, csr, ") << threads
-              << " threads, turn " << turn;
-        }
+      const unsigned first = threads == 1 ? 0 : random() % 4, last = threads == 1 ? 3 : first;
+      for (unsigned way = first; way <= last; ++way) {
+        const int64_t n = one_of(std::vector{0, 1, 3, 45});
+        const T alpha = one_of(alphas), beta = one_of(betas);
+        const bool by_columns = way % 2;
+        ASSERT_TRUE(this->check(stored, l, n, alpha, beta, by_columns, way / 2 ? row_ends::separate : row_ends::shared))
+            << l.transa << l.matdescra << ", " << n << " columns, alpha " << alpha << ", beta " << beta << ", way "
+            << way << ", " << threads << " threads";
+      }
     };
-    ++turn;
     for (const auto* stored : {&square, &one})
       for_each_letters("GSHTADgshtad", [&](const letters& l) { check(*stored, l); });
     for (const auto* stored : {&tall, &wide}) for_each_letters("G", [&](const letters& l) { check(*stored, l); });
@@ -80,6 +81,18 @@ TYPED_TEST(csr_product, larger_matrices) {
     for (const char* matdescra : {"GLNF", "SLNF", "SUUC", "HLNC", "TUNF", "AUNF", "DLNC"})
       for (const int64_t n : {0, 5})
         EXPECT_TRUE(this->check(stored, {transa, matdescra}, n, T(2), T(3))) << transa << matdescra << n;
+}
+
+// A banded matrix of which a few rows reach far: threads expect to add beside their own rows only.
+TYPED_TEST(csr_product, banded_matrices) {
+  using T = typename TypeParam::value;
+  auto stored = sparse_matrix<T>::banded(20000, {-90, -1, 0, 1, 90});
+  for (const int64_t row : {500, 510, 10400, 19900})
+    for (const int64_t column : {0, 9000, 19999}) stored.entries.push_back({row, column, T(3)});
+  const with_threads budget(3);
+  for (const char transa : {'N', 'T'})
+    for (const char* matdescra : {"GLNF", "SUNF", "ALNC"})
+      EXPECT_TRUE(this->check(stored, {transa, matdescra}, 0, T(2), T(3))) << transa << matdescra;
 }
 
 TYPED_TEST(csr_product, short_forms) {

@@ -42,22 +42,21 @@ TYPED_TEST_SUITE(csr_solve, value_and_index_types);
 
 TYPED_TEST(csr_solve, every_letter_and_form) {
   using T = typename TypeParam::value;
-  const T alphas[] = {T(1), random_numbers<T>(7)(), T(0)};
-  const int64_t columns[] = {0, 1, 3, 45};
   auto stored = sparse_matrix<T>::random(9, 9), one = sparse_matrix<T>::random(1, 1, 3, 1);
   stored.dominate_diagonal(), one.dominate_diagonal();
-  unsigned turn = 0;
+  std::mt19937 random(1);
+  const auto one_of = [&](const auto& choices) { return choices[random() % choices.size()]; };
   for (const auto& matrix : {stored, one})
     for_each_letters("TtDGX", [&](const letters& l) {
       for (const bool by_columns : {false, true})
         for (const row_ends ends : {row_ends::shared, row_ends::separate}) {
-          ++turn;
-          const int64_t n = columns[turn % 4];
-          ASSERT_TRUE(this->check(matrix, l, n, alphas[turn / 4 % 3], by_columns, ends, turn / 12 % 2))
-              << l.transa << l.matdescra << ", " << n << (by_columns ? " columns, csc" : " columns, csr") << ", turn "
-              << turn;
+          const int64_t n = one_of(std::vector{0, 1, 3, 45});
+          const T alpha = one_of(std::vector{T(1), random_numbers<T>(7)(), T(0)});
+          const bool in_place = random() % 2;
+          ASSERT_TRUE(this->check(matrix, l, n, alpha, by_columns, ends, in_place))
+              << l.transa << l.matdescra << ", " << n << (by_columns ? " columns, csc" : " columns, csr") << ", alpha "
+              << alpha << (in_place ? ", in place" : "");
         }
-      ++turn;
     });
 }
 

@@ -136,6 +136,8 @@ struct operand {
   const T* ptr() const { return memory.ptr(); }
 };
 
+inline long double magnitude(wide x) { return std::abs(x.real()) + std::abs(x.imag()); }
+
 /// Whether c = alpha op(A) b + beta before, within the error of sums of that size, and nothing around c was written
 template <class T>
 ::testing::AssertionResult is_product(const operand<T>& c, const sparse_matrix<T>& stored, const letters& l, T alpha,
@@ -147,14 +149,14 @@ template <class T>
     std::vector<double> size(c.rows(), 1);
     for (const element& e : a) {
       const wide product = wide(alpha) * e.value * wide(b(e.col, j));
-      sum[e.row] += product, size[e.row] += std::abs(product);
+      sum[e.row] += product, size[e.row] += magnitude(product);
     }
     for (int64_t i = 0; i < c.rows(); ++i) {
       if (beta != T(0)) {  // else what stood there, a NaN perhaps, plays no part
         const wide old = wide(beta) * wide(before(i, j));
-        sum[i] += old, size[i] += std::abs(old);
+        sum[i] += old, size[i] += magnitude(old);
       }
-      if (!(std::abs(wide(c(i, j)) - sum[i]) <= 8 * epsilon<T> * size[i]))
+      if (!(magnitude(wide(c(i, j)) - sum[i]) <= 8 * epsilon<T> * size[i]))
         return ::testing::AssertionFailure() << "(" << i << ", " << j << "): " << c(i, j) << " is not " << sum[i];
     }
   }
