@@ -1,5 +1,6 @@
 #include "core/spblas/bsr.hpp"
 
+#include "core/blas/pack.hpp"
 #include "core/spblas/panels.hpp"
 
 namespace orvo::spblas {
@@ -18,23 +19,54 @@ struct piece {
   }
 };
 
+/// y += alpha a x for a panel of columns, `height` rows from row i on
+template <panel cols, int height, class T>
+void add_strip(const piece<T>& a, int64_t i, bool conj, T alpha, const T* x, ptrdiff_t ldx, T* y, ptrdiff_t ldy) {
+  T sum[height][cols.width] = {};
+  for (int64_t j = 0; j < a.columns; ++j)
+    for (int h = 0; h < height; ++h) {
+      T value = a.data[(i + h) * a.row_step + j * a.column_step];
+      if (conj) value = conjugate(value);
+      if constexpr (!is_complex<T>) asm("" : "+x"(value));  // or GCC turns the sums over j into slow vectors
+      for (int q = 0; q < cols.width; ++q) sum[h][q] += value * x[cols.at(j, q, ldx)];
+    }
+  for (int h = 0; h < height; ++h)
+    for (int q = 0; q < cols.width; ++q) y[cols.at(i + h, q, ldy)] += alpha * sum[h][q];
+}
+
+/// The same where the rows of a and of y lie next to each other: a register full of rows at a time
+template <panel cols, class T>
+void add_pack(const piece<T>& a, int64_t i, bool conj, T alpha, const T* x, ptrdiff_t ldx, T* y, ptrdiff_t ldy) {
+  pack<T> sum[cols.width] = {};
+  for (int64_t j = 0; j < a.columns; ++j) {
+    const auto column = pack<T>::load(a.data + i + j * a.column_step);
+    for (int q = 0; q < cols.width; ++q) {
+      const T factor = x[j + q * ldx];
+      sum[q] = multiply_add(conj ? conjugate(factor) : factor, column, sum[q]);
+    }
+  }
+  for (int q = 0; q < cols.width; ++q) {
+    T* out = y + i + q * ldy;
+    if (conj) {  // the sum of conj(a) x is the conjugate of the sum of a conj(x)
+      T parts[pack<T>::size];
+      sum[q].store(parts);
+      for (int64_t h = 0; h < pack<T>::size; ++h) out[h] += alpha * conjugate(parts[h]);
+    } else {
+      multiply_add(alpha, sum[q], pack<T>::load(out)).store(out);
+    }
+  }
+}
+
 /// y += alpha a x for a panel of columns
 template <panel cols, class T>
 void add_product(const piece<T>& a, bool conj, T alpha, const T* x, ptrdiff_t ldx, T* y, ptrdiff_t ldy) {
-  const auto strip = [&]<int height>(int64_t i) {
-    T sum[height][cols.width] = {};
-    for (int64_t j = 0; j < a.columns; ++j)
-      for (int h = 0; h < height; ++h) {
-        const T stored = a.data[(i + h) * a.row_step + j * a.column_step], value = conj ? conjugate(stored) : stored;
-        for (int q = 0; q < cols.width; ++q) sum[h][q] += value * x[cols.at(j, q, ldx)];
-      }
-    for (int h = 0; h < height; ++h)
-      for (int q = 0; q < cols.width; ++q) y[cols.at(i + h, q, ldy)] += alpha * sum[h][q];
-  };
-  constexpr int tall = cols.width * sizeof(T) > 32 ? 2 : 4;  // sums that fit the registers
   int64_t i = 0;
-  for (; i + tall <= a.rows; i += tall) strip.template operator()<tall>(i);
-  for (; i < a.rows; ++i) strip.template operator()<1>(i);
+  if constexpr (!cols.neighbours)
+    if (a.row_step == 1)
+      for (; i + pack<T>::size <= a.rows; i += pack<T>::size) add_pack<cols>(a, i, conj, alpha, x, ldx, y, ldy);
+  constexpr int tall = cols.width * sizeof(T) > 32 ? 2 : 4;  // sums that fit the registers
+  for (; i + tall <= a.rows; i += tall) add_strip<cols, tall>(a, i, conj, alpha, x, ldx, y, ldy);
+  for (; i < a.rows; ++i) add_strip<cols, 1>(a, i, conj, alpha, x, ldx, y, ldy);
 }
 
 /// One panel of C and B, and the matrix

@@ -10,35 +10,51 @@
 
 namespace orvo::spblas {
 
-/// Where each column stands in the row that is being made. Marks below the row's first position are old, so that
-/// nothing is cleared between rows. Without memory a row is made of a few columns at a time.
+/// Where each column stands in the row that is being made, for the columns that some rows can have. Marks below the
+/// row's first position are old, so that nothing is cleared between rows whose positions grow. Without memory a row is
+/// made of a few columns at a time.
 class column_marks {
  public:
-  column_marks(int64_t* memory, int64_t columns)
-      : width(memory ? columns : std::size(few_)), marks_(memory ? memory : few_) {
-    std::fill_n(marks_, width, int64_t{-1});
-  }
+  column_marks() = default;
   column_marks(const column_marks&) = delete;
+
+  /// From here on the rows have their entries in these columns.
+  void cover(range columns) {
+    if (columns_.holds(columns)) return;
+    if (columns.size() > room_) {
+      memory_ = {};
+      memory_ = work_buffer<int64_t>(columns.size());
+      room_ = memory_ ? columns.size() : 0;
+    }
+    columns_ = columns;
+    marks_ = memory_ ? memory_.data() : few_;
+    width_ = memory_ ? columns.size() : std::size(few_);
+    std::fill_n(marks_, width_, int64_t{-1});
+  }
+  range columns() const { return columns_; }
+  int64_t width() const { return width_; }
   int64_t& operator[](int64_t column) const { return marks_[column]; }
 
-  const int64_t width;
+  int64_t next = 0;  // position behind the last row, for who only counts
 
  private:
+  range columns_{0, 0};
   int64_t few_[512];
-  int64_t* marks_;
+  work_buffer<int64_t> memory_;
+  int64_t room_ = 0, width_ = 0, *marks_ = few_;
 };
 
 /// Makes one row and returns the position behind it. terms(add) calls add(matrix, row, scaled) for each row that
 /// belongs to it, where scaled(value) is what an entry contributes. The entries go to c and jc from position `next` on;
 /// `count_only`: nowhere.
 template <bool count_only, class T, class I, class Terms>
-int64_t add_rows(const column_marks& marks, int64_t columns, int64_t next, T* c, I* jc, Terms&& terms) {
-  for (int64_t window = 0; window < columns; window += marks.width) {
+int64_t add_rows(const column_marks& marks, int64_t next, T* c, I* jc, Terms&& terms) {
+  for (int64_t window = marks.columns().first; window < marks.columns().last; window += marks.width()) {
     const int64_t start = next;
     terms([&](const orvo_spblas_csr_arrays<T, I>& x, int64_t row, auto&& scaled) {
       for (int64_t p = x.begin(row); p < x.end(row); ++p) {
         const int64_t column = int64_t{x.indx[p]} - x.base - window;
-        if (column < 0 || column >= marks.width) continue;
+        if (column < 0 || column >= marks.width()) continue;
         int64_t& at = marks[column];
         const bool first = at < start;
         if (first) at = next++;

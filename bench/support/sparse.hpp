@@ -1,0 +1,72 @@
+// Sparse matrices like those that people have, in compressed rows that count from 1.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <cstdlib>
+#include <random>
+#include <vector>
+
+namespace orvo::bench {
+
+struct sparse {
+  int32_t rows;
+  std::vector<int32_t> start{1}, column{};
+  std::vector<double> value{};
+
+  void add(int64_t j) { column.push_back(static_cast<int32_t>(j + 1)), value.push_back(1.0 / (1 + j % 7)); }
+  void end_row() { start.push_back(static_cast<int32_t>(column.size() + 1)); }
+  double gigabytes() const { return 1e-9 * (12.0 * column.size() + 4.0 * start.size()); }
+  sparse upper() const {
+    sparse u{rows};
+    for (int32_t i = 0; i < rows; ++i, u.end_row())
+      for (int32_t p = start[i] - 1; p < start[i + 1] - 1; ++p)
+        if (column[p] > i) u.add(column[p] - 1);
+    return u;
+  }
+  /// Every element in the place of a block that is full
+  sparse blown_up(int32_t lb) const {
+    sparse a{rows * lb};
+    for (int32_t i = 0; i < rows * lb; ++i, a.end_row())
+      for (int32_t p = start[i / lb] - 1; p < start[i / lb + 1] - 1; ++p)
+        for (int32_t j = 0; j < lb; ++j) a.add(int64_t{column[p] - 1} * lb + j);
+    return a;
+  }
+};
+
+/// Grid points of a cube that are coupled to their 6 or 26 neighbours
+inline sparse laplacian(int32_t side, int points) {
+  sparse a{side * side * side};
+  for (int32_t z = 0; z < side; ++z)
+    for (int32_t y = 0; y < side; ++y)
+      for (int32_t x = 0; x < side; ++x, a.end_row())
+        for (int neighbour = 0; neighbour < 27; ++neighbour) {
+          const int dx = neighbour % 3 - 1, dy = neighbour / 3 % 3 - 1, dz = neighbour / 9 - 1;
+          if (points == 7 && std::abs(dx) + std::abs(dy) + std::abs(dz) > 1) continue;
+          if (std::min({x + dx, y + dy, z + dz}) < 0 || std::max({x + dx, y + dy, z + dz}) >= side) continue;
+          a.add(((z + dz) * side + y + dy) * side + x + dx);
+        }
+  return a;
+}
+
+/// Most rows hold a few entries, few hold many thousands: the links of a network. With `neighbours` the links of a row
+/// lie as near to it as there is room; else they go anywhere, and fetching x costs more than reading the matrix.
+inline sparse network(int32_t rows, double entries, bool neighbours) {
+  std::vector<int32_t> length(rows);
+  for (int32_t i = 0; i < rows; ++i) length[i] = 1 + static_cast<int32_t>(entries / 15 / (i + 1));
+  std::mt19937 random(1);
+  std::shuffle(length.begin(), length.end(), random);
+  sparse a{rows};
+  std::vector<int32_t> row;
+  for (int32_t i = 0; i < rows; ++i, a.end_row()) {
+    row.resize(length[i]);
+    const int32_t reach = neighbours ? std::min(rows, 4 * length[i]) : rows;
+    const int32_t first = std::clamp(i - reach / 2, 0, rows - reach);
+    for (int32_t& j : row) j = first + random() % reach;
+    std::sort(row.begin(), row.end());
+    for (const int32_t j : row) a.add(j);
+  }
+  return a;
+}
+
+}  // namespace orvo::bench
