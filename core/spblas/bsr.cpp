@@ -80,6 +80,9 @@ class bsr_panel {
   void multiply(range rows, T alpha) const {
     const T mirrored = rule_.negate_scatter ? -alpha : alpha;
     const auto add = [&](const piece<T>& p, int64_t row, int64_t column) {
+      // several columns are more streams than the processor follows by itself
+      for (int q = 0; !cols.neighbours && cols.width > 1 && q < cols.width; ++q)
+        __builtin_prefetch(b_ + cols.at(column + 64, q, ldb_));
       if (rule_.gather) add_at(p, rule_.conj_gather, alpha, row, column);
       if (rule_.scatter) add_at(p.transposed(), rule_.conj_scatter, mirrored, column, row);
     };
@@ -142,8 +145,12 @@ class bsr_panel {
  private:
   template <class Body>
   void for_each_block(int64_t row, Body&& body) const {
-    for (int64_t p = a_.begin(row); p < a_.end(row); ++p)
+    for (int64_t p = a_.begin(row); p < a_.end(row); ++p) {
+      // by itself the processor reads ahead only up to the end of a page
+      for (int64_t line = 0; line < a_.lb * a_.lb; line += 64 / sizeof(T)) __builtin_prefetch(a_.block(p) + line + 256);
+      __builtin_prefetch(a_.indx + p + 64);
       body(piece<T>{a_.block(p), a_.lb, a_.lb, a_.row_step(), a_.column_step()}, int64_t{a_.indx[p]} - a_.base);
+    }
   }
   /// Whether a block off the diagonal lies in the triangle that is read
   bool counts(int64_t row, int64_t column) const {
