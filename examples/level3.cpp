@@ -7,13 +7,23 @@
 
 using vector = std::vector<double>;
 
-/// A x for a column-major matrix of order n
-static vector times(const vector& a, const vector& x) {
+/// A x or A^T x for a column-major matrix of order n
+static vector times(const vector& a, const vector& x, bool transposed = false) {
   const size_t n = x.size();
   vector y(n);
   for (size_t j = 0; j < n; ++j)
-    for (size_t i = 0; i < n; ++i) y[i] += a[i + j * n] * x[j];
+    for (size_t i = 0; i < n; ++i) transposed ? y[j] += a[i + j * n] * x[i] : y[i] += a[i + j * n] * x[j];
   return y;
+}
+
+/// The largest difference, in proportion to the largest element
+static double difference(const vector& x, const vector& y) {
+  double error = 0, largest = 0;
+  for (size_t i = 0; i < x.size(); ++i) {
+    error = std::max(error, std::abs(x[i] - y[i]));
+    largest = std::max(largest, std::abs(y[i]));
+  }
+  return error / largest;
 }
 
 void show_level3() {
@@ -26,14 +36,14 @@ void show_level3() {
   show(
       "matrix product, double", "2000 x 2000 x 2000",
       [&] { orvo_blas_dgemm("N", "N", &n, &n, &n, &one, a.data(), &n, b.data(), &n, &zero, c.data(), &n); },
-      [&] {  // C x = A (B x)
-        const vector direct = times(c, x), twice = times(a, times(b, x));
-        double error = 0, largest = 0;
-        for (int64_t i = 0; i < n; ++i) {
-          error = std::max(error, std::abs(direct[i] - twice[i]));
-          largest = std::max(largest, std::abs(twice[i]));
-        }
-        return error / largest;
+      [&] { return difference(times(c, x), times(a, times(b, x))); });  // C x = A (B x)
+  show(
+      "rank-k update, double", "2000 x 2000",
+      [&] { orvo_blas_dsyrk("L", "N", &n, &n, &one, a.data(), &n, &zero, c.data(), &n); },
+      [&] {
+        for (int64_t j = 0; j < n; ++j)
+          for (int64_t i = 0; i < j; ++i) c[i + j * n] = c[j + i * n];
+        return difference(times(c, x), times(a, times(a, x, true)));
       });
 
   const int64_t small = 16, size = small * small, groups = 1, count = 10000;

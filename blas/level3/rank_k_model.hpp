@@ -2,7 +2,7 @@
 // part of the depth? Regression trees fitted to measurements of each operation.
 #pragma once
 
-#include "core/blas/records.hpp"
+#include "blas/level3/rank_k_plan.hpp"
 
 /// The answer is yes from 0.5 on. The sizes are doubles: the trees are linear forms of them.
 template <class T>
@@ -10,7 +10,7 @@ double rank_k_depth_model(blas_op op, double n, double k);
 
 template <>
 inline double rank_k_depth_model<float>(blas_op op, double n, double k) {
-  if (op != blas_op::syr2k) return -0.5 * n - 0.5 * k <= -3707 ? 1 : -0.00073 * n + 0.4479 + 0.00014 * k;
+  if (!rank_k_has_two_products(op)) return -0.5 * n - 0.5 * k <= -3707 ? 1 : -0.00073 * n + 0.4479 + 0.00014 * k;
   if (0.98189 * n - 0.18944 * k > -75.74316) return 0;
   if (-2 * n - 1.5 * k <= -1856 || n <= 45) return 1;
   return n <= 103 ? 0.01233 * n + 2.80089 - 0.00346 * k : 0.22301 * n + 0.00021 - 0.02159 * k;
@@ -18,7 +18,7 @@ inline double rank_k_depth_model<float>(blas_op op, double n, double k) {
 
 template <>
 inline double rank_k_depth_model<double>(blas_op op, double n, double k) {
-  if (op != blas_op::syr2k) {
+  if (!rank_k_has_two_products(op)) {
     if (2 * n - 0.5 * k <= -386) return n <= 346 ? 1 : 0;
     if (k <= 1096) return n <= 34 ? 0.02795 * n - 0.80329 + 0.00091 * k : 0;
     return -0.00323 * n + 1.11849 + 0.00007 * k;
@@ -30,7 +30,7 @@ inline double rank_k_depth_model<double>(blas_op op, double n, double k) {
 
 template <>
 inline double rank_k_depth_model<std::complex<float>>(blas_op op, double n, double k) {
-  if (op == blas_op::syr2k || op == blas_op::her2k) {
+  if (rank_k_has_two_products(op)) {
     if (2 * n - 0.5 * k <= -504) return k <= 1332 ? 2.60787 - 0.01334 * n - 0.00103 * k : 1.2642 - 0.00221 * n;
     return n <= 45 ? 0.00955 * n - 0.53425 + 0.00097 * k : 0;
   }
@@ -45,7 +45,7 @@ inline double rank_k_depth_model<std::complex<float>>(blas_op op, double n, doub
 
 template <>
 inline double rank_k_depth_model<std::complex<double>>(blas_op op, double n, double k) {
-  if (op == blas_op::syr2k || op == blas_op::her2k) {
+  if (rank_k_has_two_products(op)) {
     if (-1.5 * n - k <= -2001) return n <= 244 || k > 9209 ? 1 : 0;
     return -2.5 * n - 0.5 * k <= -491 ? -0.00138 * n + 0.2295 + 0.00038 * k : -0.00031 * n - 0.15678 + 0.0009 * k;
   }

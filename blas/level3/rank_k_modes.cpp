@@ -2,6 +2,7 @@
 
 #include "blas/level3/layered_product.hpp"
 #include "blas/level3/rank_k.hpp"
+#include "blas/level3/rank_k_plan.hpp"
 #include "blas/level3/shared_panel.hpp"
 #include "blas/level3/traits.hpp"
 
@@ -26,7 +27,7 @@ template <class T, class Step>
 void for_each_product(level3_call<T> own, Step&& step) {
   const blas_op op = own.params.op;
   step(own);
-  if (op != blas_op::syr2k && op != blas_op::her2k) return;
+  if (!rank_k_has_two_products(op)) return;
   std::swap(own.a.base, own.b.base);
   std::swap(own.a.ld, own.b.ld);
   if (op == blas_op::her2k) own.params.alpha = orvo::conjugate(own.params.alpha);

@@ -8,9 +8,10 @@
 #include "blas/level3/traits.hpp"
 
 template <class T>
-int64_t rank_k_num_threads(int32_t cpu_code, int64_t budget, int64_t n, int64_t k) {
+int64_t rank_k_num_threads(blas_op op, int32_t cpu_code, int64_t budget, int64_t n, int64_t k) {
   if (n <= 16 && k <= 16) return 1;
-  return gemm_num_threads<T>(cpu_code, budget, {n, n / 2, k});  // half the work of the whole product
+  // One triangle is half the work of the whole product.
+  return gemm_num_threads<T>(cpu_code, budget, {n, rank_k_has_two_products(op) ? n : n / 2, k});
 }
 
 namespace {
@@ -46,7 +47,7 @@ void rank_k_partition(blas_op op, int64_t n, int64_t k, orvo_blas_thread_info& i
   info.num_threads = static_cast<int32_t>(std::max<int64_t>(1, std::min<int64_t>(info.num_threads, n / 2)));
 }
 
-#define INSTANTIATE(p, T)                                                     \
-  template int64_t rank_k_num_threads<T>(int32_t, int64_t, int64_t, int64_t); \
+#define INSTANTIATE(p, T)                                                              \
+  template int64_t rank_k_num_threads<T>(blas_op, int32_t, int64_t, int64_t, int64_t); \
   template void rank_k_partition<T>(blas_op, int64_t, int64_t, orvo_blas_thread_info&);
 ORVO_FOR_EACH_PRECISION(INSTANTIATE)

@@ -3,9 +3,12 @@
 
 #include "core/blas/records.hpp"
 
+/// Rank-2k updates add the product of B and A to that of A and B.
+constexpr bool rank_k_has_two_products(blas_op op) { return op == blas_op::syr2k || op == blas_op::her2k; }
+
 /// At most `budget` threads, at least 1. The result has order n, the product depth k.
 template <class T>
-int64_t rank_k_num_threads(int32_t cpu_code, int64_t budget, int64_t n, int64_t k);
+int64_t rank_k_num_threads(blas_op op, int32_t cpu_code, int64_t budget, int64_t n, int64_t k);
 
 /// Divides the update among info.num_threads threads by the rules of info.cpu_code: the columns of the triangle
 /// (split_columns), with packed panels in common (mode_shared_a) or not, or the depth (split_depth). Lowers num_threads
