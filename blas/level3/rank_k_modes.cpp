@@ -95,7 +95,7 @@ void rank_k_shared_pack(const level3_call<T>& own) {
   auto& shared = *static_cast<orvo_blas_gemm_buffers<T>*>(own.info.group_slot);
   if (team.member == 0) {
     orvo_blas_gemm_initialize_buffers(own.a, own.b, own.kernels.map, shared);
-    shared.panel_m = std::min(own.c.rows, level3_traits<T>::update_shared_rows);
+    shared.panel_m = std::min(own.c.rows, shared.panel_m * level3_traits<T>::update_shared_panels);
     shared.panel_kind = 1;
     shared.allocate(shared);
   }

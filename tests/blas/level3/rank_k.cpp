@@ -101,23 +101,21 @@ TYPED_TEST_SUITE(rank_k, precisions);
 }  // namespace
 
 TYPED_TEST(rank_k, every_mode) {
+  with_threads team(5);
+  this->lose_memory = true;
+  this->check(130, 70);   // strips of the triangle
+  this->check(40, 1500);  // divided depth
+  this->core_->cpu_code = 6;
   this->core_->packed_modes = true;
-  this->core_->panel_k = 40;
-  for (const int threads : {2, 5}) {
-    with_threads team(threads);
-    this->lose_memory = threads == 5;
-    this->check(130, 70);   // strips of the triangle
-    this->check(40, 1500);  // divided depth
-    this->core_->cpu_code = 6;
-    this->check(210, 130);  // panels in common
-    this->core_->cpu_code = 7;
-  }
+  this->core_->panel_m = 1, this->core_->panel_k = 600;
+  this->check(150, 1500);  // panels in common, several along each dimension
 }
 
 TYPED_TEST(rank_k, other_teams) {
-  {
-    with_threads team(24);  // more than there are cores
+  for (const int threads : {2, 24}) {  // 24: more than there are cores
+    with_threads team(threads);
     this->check(150, 100);
+    this->check(40, 1500);
   }
   with_threads team(4);
 #pragma omp parallel num_threads(2)
@@ -173,6 +171,7 @@ TEST(rank_k_plan, division_among_threads) {
   EXPECT_EQ(plan<double>(syrk, 6, 64, 100, 1500), "panels in common on 50");
   EXPECT_EQ(plan<double>(syrk, 6, 443, 550, 6000), "depth");
   EXPECT_EQ(plan<double>(syrk, 6, 444, 550, 6000), "panels in common on 275");
+  EXPECT_EQ(plan<float>(syrk, 6, 5, 150, 1500), "panels in common");
   EXPECT_EQ(plan<double>(syr2k, 6, 4, 1000, 3000), "panels in common");
   EXPECT_EQ(plan<double>(syr2k, 6, 4, 20, 100), "strips");
   EXPECT_EQ(plan<float>(syrk, 6, 4, 1000, 0), "strips");
