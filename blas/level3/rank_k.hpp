@@ -5,10 +5,10 @@
 
 #include "blas/level3/region.hpp"
 
-/// split_columns: each thread takes a strip of the triangle.
+/// split_columns: the threads work off the tiles of the triangle.
 template <class T>
 void rank_k_triangle_split(const level3_call<T>& own);
-/// mode_shared_a: the same, from blocks of A that the team packs together
+/// mode_shared_a: each thread takes a strip of the triangle, from blocks of A that the team packs together.
 template <class T>
 void rank_k_shared_pack(const level3_call<T>& own);
 /// split_depth: each thread takes the whole triangle for a part of the depth; then all are added up.

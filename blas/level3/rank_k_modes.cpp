@@ -58,12 +58,13 @@ void go_on_without_memory(const level3_call<T>& own) {
 
 template <class T>
 void rank_k_triangle_split(const level3_call<T>& own) {
-  const int64_t n = own.c.rows;
-  const bool upper = is_upper(own);
-  const range columns = orvo::split_triangle(upper, n, own.info.num_threads, own.info.thread_id);
-  if (columns.empty()) return;
-  for_each_product(own, [&](const level3_call<T>& product) {
-    update_block(product, upper ? range{0, columns.last} : range{columns.first, n}, columns);
+  const int64_t side = own.info.grid_rows, tiles = side * (side + 1) / 2, threads = own.info.num_threads;
+  take_pieces(own.info, orvo::ceil_div(tiles, threads), [&](int64_t share, int64_t piece) {
+    const int64_t i = piece * threads + share;
+    if (i >= tiles) return;
+    const rank_k_tile tile(is_upper(own), own.c.rows, own.kernels.map.unit_m, side, i);
+    if (tile.rows.empty() || tile.columns.empty()) return;
+    for_each_product(own, [&](const level3_call<T>& product) { update_block(product, tile.rows, tile.columns); });
   });
 }
 

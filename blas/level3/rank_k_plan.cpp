@@ -33,18 +33,25 @@ bool shares_panels(int64_t n, int64_t k, const orvo_blas_thread_info& info) {
   return k >= 1 && k >= traits::update_fast_rows / n * 336 && n >= 1008 / k * traits::update_fast_columns;
 }
 
+/// Square tiles pack less than strips. One for each thread, which is side^2 / 2 of them, or four when they are large
+/// enough: then a thread that is held up takes fewer.
+template <class T>
+int32_t tiles_along_side(int64_t n, int32_t threads) {
+  const auto side = static_cast<int32_t>(std::ceil(std::sqrt(2.0 * threads)));
+  return n >= 2 * side * level3_traits<T>::update_tile ? 2 * side : side;
+}
+
 }  // namespace
 
 template <class T>
 void rank_k_partition(blas_op op, int64_t n, int64_t k, orvo_blas_thread_info& info) {
   info.compute_mode = mode_direct;
-  if (divides_depth<T>(op, n, k, info)) {
-    info.split_kind = split_depth;
-    return;
+  info.split_kind = divides_depth<T>(op, n, k, info) ? split_depth : split_columns;
+  if (info.split_kind == split_columns) {
+    if (shares_panels<T>(n, k, info)) info.compute_mode = mode_shared_a;
+    info.num_threads = static_cast<int32_t>(std::max<int64_t>(1, std::min<int64_t>(info.num_threads, n / 2)));
   }
-  info.split_kind = split_columns;
-  if (shares_panels<T>(n, k, info)) info.compute_mode = mode_shared_a;
-  info.num_threads = static_cast<int32_t>(std::max<int64_t>(1, std::min<int64_t>(info.num_threads, n / 2)));
+  info.grid_rows = tiles_along_side<T>(n, info.num_threads);
 }
 
 #define INSTANTIATE(p, T)                                                              \

@@ -58,6 +58,7 @@ struct level3_traits {
   static constexpr int64_t solve_halve = pick(1536, 768, 768, 768), solve_unit = pick(16, 8, 8, 4);
 
   // --- rank-k updates
+  static constexpr int64_t update_tile = 256 / size;              // order of a tile from which a thread gets four
   static constexpr int64_t update_shared_panels = 312 / size;     // a common block of A, in panels of the core
   static constexpr int64_t update_shared_columns = 1536 / size;   // columns a thread from which panels are shared
   static constexpr int64_t update_deep_bytes = int64_t{1} << 30;  // of partial results, over all threads

@@ -103,7 +103,7 @@ TYPED_TEST_SUITE(rank_k, precisions);
 TYPED_TEST(rank_k, every_mode) {
   with_threads team(5);
   this->lose_memory = true;
-  this->check(130, 70);   // strips of the triangle
+  this->check(130, 70);   // tiles of the triangle
   this->check(40, 1500);  // divided depth
   this->core_->cpu_code = 6;
   this->core_->packed_modes = true;
@@ -130,14 +130,14 @@ TYPED_TEST(rank_k, without_a_product) {
   this->check(20, 17);
 }
 
-/// "strips", "panels in common" or "depth", and the number of threads when not all take part
+/// "tiles", "panels in common" or "depth", and the number of threads when not all take part
 template <class T>
 static std::string plan(blas_op op, int cpu_code, int threads, int64_t n, int64_t k) {
   orvo_blas_thread_info info{};
   info.cpu_code = cpu_code;
   info.num_threads = threads;
   rank_k_partition<T>(op, n, k, info);
-  std::string text = info.split_kind == split_depth ? "depth" : info.compute_mode ? "panels in common" : "strips";
+  std::string text = info.split_kind == split_depth ? "depth" : info.compute_mode ? "panels in common" : "tiles";
   return info.num_threads == threads ? text : text + " on " + std::to_string(info.num_threads);
 }
 
@@ -145,36 +145,36 @@ TEST(rank_k_plan, division_among_threads) {
   using c32 = std::complex<float>;
   using c64 = std::complex<double>;
   using enum blas_op;
-  EXPECT_EQ(plan<float>(gemmt, 7, 4, 16, 288), "strips");
+  EXPECT_EQ(plan<float>(gemmt, 7, 4, 16, 288), "tiles");
   EXPECT_EQ(plan<float>(gemmt, 7, 4, 450, 6964), "depth");
-  EXPECT_EQ(plan<float>(gemmt, 7, 4, 451, 6964), "strips");
+  EXPECT_EQ(plan<float>(gemmt, 7, 4, 451, 6964), "tiles");
   EXPECT_EQ(plan<float>(syr2k, 7, 4, 103, 1000), "depth");
-  EXPECT_EQ(plan<c32>(syrk, 5, 4, 200, 1400), "strips");
+  EXPECT_EQ(plan<c32>(syrk, 5, 4, 200, 1400), "tiles");
   EXPECT_EQ(plan<c32>(syrk, 5, 4, 200, 1420), "depth");
   EXPECT_EQ(plan<c32>(herk, 5, 4, 16, 840), "depth");
-  EXPECT_EQ(plan<c32>(herk, 5, 4, 16, 1000), "strips");
+  EXPECT_EQ(plan<c32>(herk, 5, 4, 16, 1000), "tiles");
   EXPECT_EQ(plan<c32>(her2k, 5, 4, 100, 2000), "depth");
-  EXPECT_EQ(plan<c32>(her2k, 5, 4, 30, 300), "strips");
+  EXPECT_EQ(plan<c32>(her2k, 5, 4, 30, 300), "tiles");
   EXPECT_EQ(plan<double>(syrk, 7, 4, 34, 400), "depth");
-  EXPECT_EQ(plan<double>(syrk, 7, 4, 35, 400), "strips");
+  EXPECT_EQ(plan<double>(syrk, 7, 4, 35, 400), "tiles");
   EXPECT_EQ(plan<double>(syr2k, 5, 4, 300, 2300), "depth");
-  EXPECT_EQ(plan<double>(syr2k, 5, 4, 400, 1300), "strips");
+  EXPECT_EQ(plan<double>(syr2k, 5, 4, 400, 1300), "tiles");
   EXPECT_EQ(plan<c64>(syrk, 5, 4, 244, 1214), "depth");
-  EXPECT_EQ(plan<c64>(syrk, 5, 4, 245, 1300), "strips");
+  EXPECT_EQ(plan<c64>(syrk, 5, 4, 245, 1300), "tiles");
   EXPECT_EQ(plan<c64>(herk, 5, 4, 244, 1358), "depth");
   EXPECT_EQ(plan<c64>(her2k, 5, 4, 245, 9210), "depth");
   EXPECT_EQ(plan<double>(syrk, 7, 4, 768, 100), "panels in common");
-  EXPECT_EQ(plan<double>(syrk, 7, 4, 768, 99), "strips");
-  EXPECT_EQ(plan<float>(syrk, 7, 4, 768, 100), "strips");
-  EXPECT_EQ(plan<double>(syrk, 7, 8, 3, 20), "strips on 1");
+  EXPECT_EQ(plan<double>(syrk, 7, 4, 768, 99), "tiles");
+  EXPECT_EQ(plan<float>(syrk, 7, 4, 768, 100), "tiles");
+  EXPECT_EQ(plan<double>(syrk, 7, 8, 3, 20), "tiles on 1");
   // processor code 6
   EXPECT_EQ(plan<double>(syrk, 6, 64, 100, 1500), "panels in common on 50");
   EXPECT_EQ(plan<double>(syrk, 6, 443, 550, 6000), "depth");
   EXPECT_EQ(plan<double>(syrk, 6, 444, 550, 6000), "panels in common on 275");
   EXPECT_EQ(plan<float>(syrk, 6, 5, 150, 1500), "panels in common");
   EXPECT_EQ(plan<double>(syr2k, 6, 4, 1000, 3000), "panels in common");
-  EXPECT_EQ(plan<double>(syr2k, 6, 4, 20, 100), "strips");
-  EXPECT_EQ(plan<float>(syrk, 6, 4, 1000, 0), "strips");
+  EXPECT_EQ(plan<double>(syr2k, 6, 4, 20, 100), "tiles");
+  EXPECT_EQ(plan<float>(syrk, 6, 4, 1000, 0), "tiles");
   EXPECT_EQ(plan<float>(syrk, 6, 4, 800, 5999), "panels in common");
   EXPECT_EQ(plan<c64>(syrk, 6, 4, 400, 3000), "depth");
 }
