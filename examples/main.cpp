@@ -37,5 +37,6 @@ void show_threads() {
 
 int main() {
   show_threads();
+  show_level1();
   show_level3();
 }

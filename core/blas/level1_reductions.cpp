@@ -20,7 +20,8 @@ struct strided {
 };
 
 // --- sums
-// Each takes single elements and, from contiguous vectors, registers of real numbers; R is the type that it adds up in.
+// Each takes registers of real numbers from contiguous vectors, and says what a single element adds; R is the type that
+// it adds up in.
 
 /// The totals of the lanes of even and of odd number
 template <class R>
@@ -36,21 +37,20 @@ struct products {
   using real = R;
   using value_type = std::conditional_t<is_complex<T>, T, R>;
   lanes<R> direct, crossed;  // of complex numbers: (re re, im im) and (re im, im re)
-  value_type single;
 
+  static value_type of(T x, T y) { return value_type(conjugate_x ? conjugate(x) : x) * value_type(y); }
   void add(lanes<R> x, lanes<R> y) {
     direct += x * y;
     if constexpr (is_complex<T>) crossed += x * exchange_parts<R>(y);
   }
-  void add(T x, T y) { single += value_type(conjugate_x ? conjugate(x) : x) * value_type(y); }
-  void add(const products& other) { direct += other.direct, crossed += other.crossed, single += other.single; }
+  friend products operator+(products x, products y) { return {x.direct + y.direct, x.crossed + y.crossed}; }
   value_type value() const {
     const auto [re_re, im_im] = even_odd<R>(direct);
     if constexpr (is_complex<T>) {
       const auto [re_im, im_re] = even_odd<R>(crossed);
-      return single + (conjugate_x ? T(re_re + im_im, re_im - im_re) : T(re_re - im_im, re_im + im_re));
+      return conjugate_x ? T(re_re + im_im, re_im - im_re) : T(re_re - im_im, re_im + im_re);
     } else {
-      return single + (re_re + im_im);
+      return re_re + im_im;
     }
   }
 };
@@ -59,20 +59,20 @@ struct products {
 template <class R, class T, class Term>
 struct terms {
   using real = R;
+  using value_type = R;
   lanes<R> sum;
-  R single;
 
-  void add(lanes<R> x) { sum += Term::of(x); }
-  void add(T x) {
+  static R of(T x) {
     if constexpr (is_complex<T>)
-      single += Term::of(R{x.real()}) + Term::of(R{x.imag()});
+      return Term::of(R{x.real()}) + Term::of(R{x.imag()});
     else
-      single += Term::of(R{x});
+      return Term::of(R{x});
   }
-  void add(const terms& other) { sum += other.sum, single += other.single; }
+  void add(lanes<R> x) { sum += Term::of(x); }
+  friend terms operator+(terms x, terms y) { return {x.sum + y.sum}; }
   R value() const {
     const auto [even, odd] = even_odd<R>(sum);
-    return single + (even + odd);
+    return even + odd;
   }
 };
 
@@ -89,32 +89,73 @@ struct square_term {
   static auto of(auto x) { return scale * x * (scale * x); }
 };
 
-/// Sums elements first .. last - 1. Four sums take turns, so that none waits for its own last addition.
+/// `count` sums that take turns, so that none waits for its own last addition. A tree of single ones and not an array,
+/// which would stay in memory.
+template <int count, class Sum>
+struct turns {
+  turns<count / 2, Sum> left, right;
+  void add(int64_t i, int64_t width, const auto& add_to) {
+    left.add(i, width, add_to);
+    right.add(i + count / 2 * width, width, add_to);
+  }
+  Sum total() const { return left.total() + right.total(); }
+};
+template <class Sum>
+struct turns<1, Sum> {
+  Sum sum = {};
+  void add(int64_t i, int64_t, const auto& add_to) { add_to(sum, i); }
+  Sum total() const { return sum; }
+};
+
+/// The sum from element i on, as far as `count` times `width` elements are left; add_to(sum, i) adds `width` of them.
+template <int count, class Sum>
+Sum sum_in_turns(int64_t& i, int64_t last, int64_t width, const auto& add_to) {
+  turns<count, Sum> sums;
+  for (; i + count * width <= last; i += count * width) sums.add(i, width, add_to);
+  return sums.total();
+}
+
+/// A sum in registers and one of single elements
+template <class Sum>
+struct subtotal {
+  Sum registers;
+  typename Sum::value_type single;
+  void add(const subtotal& other) { registers = registers + other.registers, single += other.single; }
+  auto value() const { return single + registers.value(); }
+};
+
+/// Sums elements first .. last - 1.
 template <class Sum, class... T>
-Sum sum_range(int64_t first, int64_t last, strided<T>... x) {
+subtotal<Sum> sum_range(int64_t first, int64_t last, strided<T>... x) {
   using R = typename Sum::real;
-  Sum sum[4] = {};
+  using single = typename Sum::value_type;
+  subtotal<Sum> total = {};
   int64_t i = first;
   if (const bool contiguous = (... && (x.inc == 1)); contiguous) {
     constexpr int64_t width = std::min({lane_count<R> / (is_complex<T> ? 2 : 1)...});
-    for (; i + 4 * width <= last; i += 4 * width)
-      for (int k = 0; k < 4; ++k)
-        sum[k].add(load_lanes<R>(reinterpret_cast<const real_of<T>*>(x.at + i + k * width))...);
+    const auto add = [=](Sum& sum, int64_t at) {
+      sum.add(load_lanes<R>(reinterpret_cast<const real_of<T>*>(x.at + at))...);
+    };
+    constexpr int count = sizeof...(T) == 1 ? 8 : 4;  // an addition follows on one load or on two
+    total.registers = sum_in_turns<count, Sum>(i, last, width, add);
+    total.registers = total.registers + sum_in_turns<1, Sum>(i, last, width, add);
   }
-  for (; i + 4 <= last; i += 4)
-    for (int k = 0; k < 4; ++k) sum[k].add(x[i + k]...);
-  for (; i < last; ++i) sum[0].add(x[i]...);
-  sum[0].add(sum[1]), sum[2].add(sum[3]), sum[0].add(sum[2]);
-  return sum[0];
+  const auto add = [=](single& sum, int64_t at) { sum += Sum::of(x[at]...); };
+  total.single = sum_in_turns<4, single>(i, last, 1, add);
+  total.single += sum_in_turns<1, single>(i, last, 1, add);
+  return total;
 }
 
-// Adding up block by block keeps the rounding errors of long vectors small; a block stays in the first cache.
-constexpr int64_t block = 1024;
+// Adding up block by block keeps the rounding errors of long vectors small; a block of each vector stays in the first
+// cache.
+template <class T>
+constexpr int64_t block = 16384 / sizeof(T);
 
 template <class Sum, class... T>
 auto sum_all(int64_t n, strided<T>... x) {
-  Sum total = {};
-  for (int64_t i = 0; i < n; i += block) total.add(sum_range<Sum>(i, std::min(i + block, n), x...));
+  subtotal<Sum> total = {};
+  constexpr int64_t size = std::min({block<T>...});
+  for (int64_t i = 0; i < n; i += size) total.add(sum_range<Sum>(i, std::min(i + size, n), x...));
   return total.value();
 }
 
@@ -140,6 +181,20 @@ real_of<T> extreme(int64_t n, const T* x, real_of<T> best, Better better) {
   return best;
 }
 
+/// The first of n elements with the magnitude m, which is better than `best` and the best of them: halves them while
+/// there are more than `step`.
+template <class T, class Better>
+const T* find_extreme(int64_t n, const T* x, int64_t step, real_of<T> best, real_of<T> m, Better better) {
+  while (n > step) {
+    const int64_t half = n / 2 / step * step;
+    if (extreme(half, x, best, better) == m)
+      n = half;
+    else
+      x += half, n -= half;
+  }
+  return std::find_if(x, x + n, [=](T e) { return magnitude(e) == m; });
+}
+
 template <class T, class Better>
 int64_t extreme_index(int64_t n, const T* x, int64_t incx, Better better) {
   if (n < 1 || incx < 1) return 0;
@@ -148,10 +203,10 @@ int64_t extreme_index(int64_t n, const T* x, int64_t incx, Better better) {
   if (incx == 1) {
     // Look for the element only in a block that has a better one.
     constexpr int64_t step = 4 * lane_count<real_of<T>> / (is_complex<T> ? 2 : 1);
-    for (int64_t size; (size = std::min(n - i, block) / step * step) > 0; i += size)
+    for (int64_t size; (size = std::min(n - i, block<T>) / step * step) > 0; i += size)
       if (const real_of<T> m = extreme(size, x + i, best, better); better(m, best)) {
+        index = find_extreme(size, x + i, step, best, m, better) - x;
         best = m;
-        index = std::find_if(x + i, x + i + size, [=](T e) { return magnitude(e) == m; }) - x;
       }
   }
   for (; i < n; ++i)
@@ -184,9 +239,9 @@ template <class T>
 real_of<T> orvo_blas_xnrm2(int64_t n, const T* x, int64_t incx) {
   // A block whose squares leave the range of double is summed again, scaled.
   double small = 0, middle = 0, large = 0;
-  for (int64_t i = 0; i < n; i += block) {
+  for (int64_t i = 0; i < n; i += block<T>) {
     const auto sum_squares = [&]<int power>(std::integral_constant<int, power>) {
-      return sum_range<terms<double, T, square_term<power>>>(i, std::min(i + block, n), strided(n, x, incx)).value();
+      return sum_range<terms<double, T, square_term<power>>>(i, std::min(i + block<T>, n), strided(n, x, incx)).value();
     };
     const double sum = sum_squares(std::integral_constant<int, 0>{});
     if (sum < 0x1p-900)

@@ -10,13 +10,15 @@ template <class T>
 using element = std::remove_const_t<T>;
 
 /// formula(x_i, y_i) for i = 0, 1, ..., on whole registers where both vectors are contiguous. Vectors of const elements
-/// are only read.
+/// are only read. The formula comes by value: behind a reference the compiler would read its factors again after each
+/// store.
 template <class X, class Y, class Formula>
-void for_each_pair(int64_t n, X* x, int64_t incx, Y* y, int64_t incy, const Formula& formula) {
+void for_each_pair(int64_t n, X* x, int64_t incx, Y* y, int64_t incy, Formula formula) {
   if (n < 1) return;
   if (incx == 1 && incy == 1) {
     constexpr int64_t size = pack<element<X>>::size;
     const X* const end = x + n / size * size;
+#pragma GCC unroll 4
     for (; x != end; x += size, y += size) {
       auto a = pack<element<X>>::load(x);
       auto b = pack<element<Y>>::load(y);

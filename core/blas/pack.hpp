@@ -5,6 +5,7 @@
 #include <cstring>
 #include <limits>
 #include <type_traits>
+#include <utility>
 
 #include "core/types.hpp"
 
@@ -28,11 +29,14 @@ inline constexpr int64_t lane_count = register_bytes / static_cast<int64_t>(size
 /// Consecutive numbers from memory, widened when R is wider than they are
 template <class R, class S>
 lanes<R> load_lanes(const S* from) {
-  typedef S source __attribute__((vector_size(lane_count<R> * sizeof(S))));
-  source s;
-  memcpy(&s, from, sizeof s);
-  asm("" : "+x"(s));  // or GCC reads the memory again for every use
-  return __builtin_convertvector(s, lanes<R>);
+  lanes<R> x;
+  if constexpr (std::is_same_v<R, S>)
+    memcpy(&x, from, sizeof x);
+  else  // element by element GCC makes it one instruction, from __builtin_convertvector several
+    x = [&]<size_t... k>(std::index_sequence<k...>) { return lanes<R>{R{from[k]}...}; }
+  (std::make_index_sequence<lane_count<R>>{});
+  asm("" : "+x"(x));  // or GCC reads the memory again for every use
+  return x;
 }
 
 template <class R>
