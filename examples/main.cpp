@@ -39,4 +39,5 @@ int main() {
   show_threads();
   show_level1();
   show_level3();
+  show_sparse();
 }

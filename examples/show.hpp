@@ -13,3 +13,4 @@ void show(const char* operation, const char* size, const std::function<void()>& 
 void show_threads();
 void show_level1();
 void show_level3();
+void show_sparse();
