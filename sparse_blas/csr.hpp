@@ -5,7 +5,8 @@
 #include "core/spblas/kernel_code.hpp"
 #include "core/spblas/views.hpp"
 
-/// C = alpha op(A) B + beta C, where the code tells what op(A) is; B and C have n columns and lie the same way.
+/// C = alpha op(A) B + beta C, where the code tells what op(A) is; B and C have n columns and lie the same way. A code
+/// of type d doesn't tell whether A is transposed: there a.rows counts the rows of C.
 template <class T, class I>
 void orvo_spblas_csr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>& a, T alpha,
                                orvo::spblas::dense<const T> b, T beta, orvo::spblas::dense<T> c, int64_t n);
@@ -14,3 +15,17 @@ void orvo_spblas_csr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_c
 template <class T, class I>
 void orvo_spblas_csr_smout_omp(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>& a, T alpha,
                                orvo::spblas::dense<const T> b, orvo::spblas::dense<T> c, int64_t n);
+
+namespace orvo::spblas {
+
+/// The same product behind an address that can be stored: a function of the sizes m x k of A and n, alpha, the arrays
+/// of A, B, C and beta
+template <class T, class I>
+using csr_mm_kernel = void(const I* m, const I* n, const I* k, const T* alpha, const T* val, const I* indx,
+                           const I* pntrb, const I* pntre, const T* b, const I* ldb, T* c, const I* ldc, const T* beta);
+
+/// For the codes that general, symmetric, Hermitian, triangular and diagonal matrices in rows can have; null for others
+template <class T, class I>
+csr_mm_kernel<T, I>* find_csr_mm_kernel(orvo_spblas_kernel_code code, int base, layout lay);
+
+}  // namespace orvo::spblas

@@ -133,3 +133,8 @@ void orvo_spblas_orvo_cspblas_csrsymv(Arguments... arguments) {
 }
 
 ORVO_SPBLAS_CSR_PRODUCTS(ORVO_SPBLAS_EXPORT_FORM)
+
+#define ORVO_INSTANTIATE(T, I)                                                                             \
+  template void orvo_spblas_csr_mmout_omp(orvo_spblas_kernel_code, const orvo_spblas_csr_arrays<T, I>&, T, \
+                                          dense<const T>, T, dense<T>, int64_t);
+ORVO_SPBLAS_FOR_EACH_MATRIX(ORVO_INSTANTIATE)

@@ -1,6 +1,8 @@
 // Products with matrices in compressed rows and columns, against the definition.
 #include <gtest/gtest.h>
 
+#include "sparse_blas/csr.hpp"
+#include "sparse_blas/descriptor.hpp"
 #include "tests/sparse_blas/dense_reference.hpp"
 #include "tests/sparse_blas/overloads.hpp"
 #include "tests/support/settings.hpp"
@@ -119,6 +121,31 @@ TYPED_TEST(csr_product, short_forms) {
           uplo, std::string("S") + uplo + "NF", 'N', [](auto... as) { csrsymv(as...); },
           [](auto... as) { cspblas_csrsymv(as...); });
   }
+}
+
+// Products called by address, in which the layout doesn't go with the index base
+TYPED_TEST(csr_product, stored_addresses) {
+  using namespace orvo::spblas;
+  using T = typename TypeParam::value;
+  using I = typename TypeParam::index;
+  auto stored = sparse_matrix<T>::random(7, 7);
+  stored.make_diagonal_real();
+  const T alpha(2), beta(3);
+  const I m = 7, n = 3, ld = 9;
+  for_each_letters("GSHTD", [&](const letters& l) {
+    const auto code = decode<T>(read_transa(l.transa), *read_matdescra(l.matdescra.data(), csr_products)).code;
+    for (const int base : {0, 1})
+      for (const layout lay : {layout::rows, layout::columns}) {
+        const bool by_rows = lay == layout::rows;
+        const auto a = to_csr<I>(stored, base);
+        const auto b = operand<T>::random(7, 3, by_rows, 5, by_rows ? 6 : 2), before = b;
+        auto c = before;
+        find_csr_mm_kernel<T, I>(code, base, lay)(&m, &n, &m, &alpha, a.val.data(), a.indx.data(), a.pntrb.data(),
+                                                  a.pntre(), b.ptr(), &ld, c.ptr(), &ld, &beta);
+        ASSERT_TRUE(is_product(c, stored, l, alpha, b, beta, before)) << l.transa << l.matdescra << base << by_rows;
+      }
+  });
+  EXPECT_EQ((find_csr_mm_kernel<T, I>({operation::n, matrix_type::a, triangle::l}, 0, layout::rows)), nullptr);
 }
 
 TYPED_TEST(csr_product, other_letters_and_empty_sizes_leave_the_result) {
