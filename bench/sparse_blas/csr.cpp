@@ -1,9 +1,11 @@
 // Products of large matrices in compressed rows with a vector, beside a plain threaded read of the same arrays; with
-// half the matrix, beside the product with all of it; with 16 vectors at once, beside 16 products with one.
+// half the matrix, beside the product with all of it; with 16 vectors at once, beside 16 products with one. Solves
+// beside one thread.
 #include <omp.h>
 
 #include "bench/support/ratio.hpp"
 #include "bench/support/sparse.hpp"
+#include "orvo/serv.h"
 #include "orvo/spblas.h"
 
 using namespace orvo::bench;
@@ -57,9 +59,31 @@ static void measure(const char* name, sparse a) {
                }));
 }
 
+/// Lower triangles with so many right-hand sides that a team divides them
+static void measure_solves(const char* name, sparse a) {
+  const int32_t n = 501 * orvo_serv_get_max_threads();
+  std::vector<double> b(int64_t{n} * a.rows, 1), c(b.size());
+  const double one = 1;
+  const auto sm = [&](const char* matdescra, const int32_t* ld, int threads) {
+    orvo_serv_set_num_threads_local(threads);
+    orvo_spblas_lp64_orvo_dcsrsm("N", &a.rows, &n, &one, matdescra, a.value.data(), a.column.data(), a.start.data(),
+                                 a.start.data() + 1, b.data(), ld, c.data(), ld);
+    orvo_serv_set_num_threads_local(0);
+  };
+  const auto line = [&](const char* what, const char* matdescra, const int32_t* ld) {
+    report((std::string(name) + what).c_str(), 2e-9 * a.column.size() * n, "GF/s",
+           compare([&] { sm(matdescra, ld, 0); }, [&] { sm(matdescra, ld, 1); }));
+  };
+  line(", solves : one thread", "TLNF", &a.rows);
+  for (int32_t& j : a.column) --j;
+  for (int32_t& p : a.start) --p;
+  line(", solves by rows : one thread", "TLNC", &n);
+}
+
 int main() {
   measure("7 points", laplacian(100, 7));
   measure("27 points", laplacian(100, 27));
   measure("uneven", network(1000000, 2e7, true));
   measure("scattered", network(1000000, 2e7, false));
+  measure_solves("7 points", laplacian(16, 7));
 }

@@ -25,19 +25,15 @@ constexpr panel panels[] = {{1, false}, {4, false}, {1, true}, {32 / sizeof(T), 
 template <class T, class Entries, class Run>
 void for_each_panel(range rows, bool backwards, int64_t n, bool neighbours, Entries&& entries, Run&& run) {
   const auto serve = [&](range some) {
-    for (int64_t column = 0; column < n;) {
-      const auto next = [&]<int index> {
+    int64_t column = 0;
+    const auto fill = [&]<int index> {  // as many panels as there are columns for
+      for (constexpr int width = panels<T>[index].width; column + width <= n; column += width)
         run.template operator()<index>(some, column);
-        column += panels<T>[index].width;
-      };
-      const int64_t left = n - column;
-      if (neighbours)
-        left >= panels<T>[4].width   ? next.template operator()<4>()
-        : left >= panels<T>[3].width ? next.template operator()<3>()
-                                     : next.template operator()<2>();
-      else
-        left >= panels<T>[1].width ? next.template operator()<1>() : next.template operator()<0>();
-    }
+    };
+    if (neighbours)
+      fill.template operator()<4>(), fill.template operator()<3>(), fill.template operator()<2>();
+    else
+      fill.template operator()<1>(), fill.template operator()<0>();
   };
   if (n == 1) return serve(rows);
 
