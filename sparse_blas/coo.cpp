@@ -38,6 +38,53 @@ class row_shares {
   int64_t length_, count_ = 0, rows_[most];
 };
 
+/// The matrix in compressed rows
+template <class T, class I>
+class compressed_rows {
+ public:
+  explicit compressed_rows(const orvo_spblas_coo_arrays<T, I>& a)
+      : a_(a), threads_(private_output_team(thread_budget::now(), a.nnz, coo_private_outputs)) {
+    a_.rows = std::max(a.rows, a.cols);  // entries that don't count may stand below the last row
+    a_.nnz = std::max<int64_t>(a.nnz, 0);
+    pntr_ = orvo::work_buffer<I>(a_.rows + 1);
+  }
+
+  /// When the entries lie row by row, only the places where the rows begin are missing.
+  bool find() {
+    I end;
+    std::atomic<bool> in_order = pntr_ && !__builtin_add_overflow(a_.nnz, a_.base, &end);
+    if (!in_order) return false;
+    orvo::run_team(threads_, [&](int64_t t, int64_t team) {
+      const range mine = orvo::split_even(a_.nnz, team, t);
+      if (!std::is_sorted(a_.rowind + std::max<int64_t>(mine.first - 1, 0), a_.rowind + mine.last)) in_order = false;
+      orvo::team_barrier(team);
+      if (in_order) orvo_spblas_coo_row_starts(a_, mine, pntr_.data());
+    });
+    return in_order;
+  }
+  /// Else they are copied. False without memory.
+  bool sort() {
+    indx_ = orvo::work_buffer<I>(std::max<int64_t>(a_.nnz, 1));
+    val_ = orvo::work_buffer<T>(std::max<int64_t>(a_.nnz, 1));
+    if (!pntr_ || !indx_ || !val_) return false;
+    const row_shares share({operation::n, matrix_type::g}, a_, a_.rows);
+    orvo::run_team(threads_, [&](int64_t t, int64_t team) {
+      orvo_spblas_coo_to_csr(a_, share(team, t), pntr_.data(), indx_.data(), val_.data());
+    });
+    a_.base = 0, a_.colind = indx_.data(), a_.val = val_.data();
+    return true;
+  }
+  orvo_spblas_csr_arrays<T, I> arrays(int64_t rows, int64_t cols) const {
+    return {rows, cols, a_.base, a_.val, a_.colind, pntr_.data(), pntr_.data() + 1};
+  }
+
+ private:
+  orvo_spblas_coo_arrays<T, I> a_;
+  int64_t threads_;
+  orvo::work_buffer<I> pntr_, indx_;
+  orvo::work_buffer<T> val_;
+};
+
 }  // namespace
 
 template <class T, class I>
@@ -45,6 +92,12 @@ void orvo_spblas_coo_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_c
                                dense<const T> b, T beta, dense<T> c, int64_t n) {
   if (n < 1) return;
   const entry_rule rule = rule_of(code);
+  // Bringing entries in order costs as much as a few columns of the product without it.
+  compressed_rows<T, I> rows(a);
+  if (rows.find() || (n >= 4 && rows.sort())) {
+    const bool square = rule.gather && rule.scatter;
+    return orvo_spblas_csr_mmout_omp(code, rows.arrays(a.rows, square ? a.rows : a.cols), alpha, b, beta, c, n);
+  }
   const int64_t length = transposed(code) ? a.cols : a.rows;
   const int64_t ones = code.diag == diagonal::u ? std::min(a.rows, a.cols) : 0;
 
@@ -85,13 +138,9 @@ template <class T, class I>
 void orvo_spblas_coo_smout_omp(orvo_spblas_kernel_code code, const orvo_spblas_coo_arrays<T, I>& a, T alpha,
                                dense<const T> b, dense<T> c, int64_t n) {
   // A solve goes row by row, and the entries come in any order.
-  const int64_t nnz = std::max<int64_t>(a.nnz, 1);
-  const orvo::work_buffer<I> pntr(a.rows + 1), indx(nnz);
-  const orvo::work_buffer<T> val(nnz);
-  if (pntr && indx && val) {
-    orvo_spblas_coo_to_csr(a, pntr.data(), indx.data(), val.data());
-    orvo_spblas_csr_smout_omp<T, I>(code, {a.rows, a.cols, 0, val.data(), indx.data(), pntr.data(), pntr.data() + 1},
-                                    alpha, b, c, n);
+  compressed_rows<T, I> rows(a);
+  if (rows.find() || rows.sort()) {
+    orvo_spblas_csr_smout_omp(code, rows.arrays(a.rows, a.cols), alpha, b, c, n);
   } else {
     solve_by_columns(alpha, b, c, a.rows, n,
                      [&](dense<T> some, int64_t columns) { orvo_spblas_coo_smout_par(code, a, some, columns); });

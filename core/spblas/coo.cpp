@@ -1,12 +1,38 @@
 #include "core/spblas/coo.hpp"
 
 #include <algorithm>
-#include <numeric>
-
-#include "core/spblas/panels.hpp"
+#include <limits>
+#include <type_traits>
+#include <utility>
 
 namespace orvo::spblas {
 namespace {
+
+/// What a range holds, in one comparison
+template <class I>
+struct window {
+  using U = std::make_unsigned_t<I>;
+  U first, size;
+
+  window(int64_t first, int64_t size) : first(static_cast<U>(first)), size(static_cast<U>(size)) {}
+  bool holds(I i) const { return static_cast<U>(static_cast<U>(i) - first) < size; }
+};
+
+/// Calls add(p) for the entries that count. They are few perhaps, so they are picked out first, without a branch.
+template <class Counts, class Add>
+void for_each_chosen(range entries, Counts&& counts, Add&& add) {
+  constexpr int64_t most = 2048;
+  int32_t chosen[most];
+  for (int64_t first = entries.first; first < entries.last; first += most) {
+    const int64_t last = std::min(first + most, entries.last);
+    int64_t count = 0;
+    for (int64_t p = first; p < last; ++p) {
+      chosen[count] = static_cast<int32_t>(p - first);
+      count += counts(p);
+    }
+    for (int64_t k = 0; k < count; ++k) add(first + chosen[k]);
+  }
+}
 
 /// One way in which entries add to C:   row target of C += alpha value * row source of B
 template <class T, class I>
@@ -14,19 +40,8 @@ struct direction {
   const I *target, *source;
   T alpha;
   bool conj;
-  range distances;  // from the diagonal into the triangle that is read, of the entries that take part
+  window<I> distances;  // from the diagonal into the triangle that is read, of the entries that take part
 };
-
-template <int panel_index, class T, class I>
-void add_entries(const direction<T, I>& d, const T* val, I base, const int32_t* chosen, int64_t count,
-                 const T* __restrict b, ptrdiff_t ldb, T* __restrict c, ptrdiff_t ldc) {
-  constexpr panel cols = panels<T>[panel_index];
-  for (int64_t k = 0; k < count; ++k) {
-    const int64_t p = chosen[k], i = int64_t{d.target[p]} - base, j = int64_t{d.source[p]} - base;
-    const T value = d.alpha * (d.conj ? conjugate(val[p]) : val[p]);
-    for (int q = 0; q < cols.width; ++q) c[cols.at(i, q, ldc)] += value * b[cols.at(j, q, ldb)];
-  }
-}
 
 }  // namespace
 }  // namespace orvo::spblas
@@ -38,38 +53,27 @@ template <class T, class I>
 void orvo_spblas_coo_mmout_par(orvo_spblas_kernel_code code, const orvo_spblas_coo_arrays<T, I>& a, range entries,
                                range rows, T alpha, dense<const T> b, dense<T> c, int64_t n) {
   const entry_rule rule = rule_of(code);
-  const bool neighbours = b.column_step == 1 && c.column_step == 1, lower = code.tri == triangle::l;
-  const ptrdiff_t ldb = neighbours ? b.row_step : b.column_step, ldc = neighbours ? c.row_step : c.column_step;
+  const bool lower = code.tri == triangle::l;
   const I *high = lower ? a.rowind : a.colind, *low = lower ? a.colind : a.rowind;
+  if (code.type == matrix_type::g) high = low;  // wherever they stand
 
-  // First the entries that count are picked out without a branch, then they are added.
-  const auto add = [&](const direction<T, I>& d) {
-    constexpr int64_t most = 2048;
-    int32_t chosen[most];
-    for (int64_t first = entries.first; first < entries.last; first += most) {
-      const int64_t length = std::min(most, entries.last - first);
-      int64_t count = 0;
-      for (int64_t p = 0; p < length; ++p) {
-        chosen[count] = static_cast<int32_t>(p);
-        count += rows.holds(int64_t{d.target[first + p]} - a.base) &
-                 d.distances.holds(int64_t{high[first + p]} - low[first + p]);
-      }
-      const direction<T, I> here{d.target + first, d.source + first, d.alpha, d.conj, {}};
-      for_each_panel<T>(
-          {0, count}, false, n, neighbours, [](int64_t) { return 0; },
-          [&]<int index>(range some, int64_t column) {
-            add_entries<index>(here, a.val + first, a.base, chosen + some.first, some.size(), b.at(0, column), ldb,
-                               c.at(0, column), ldc);
+  const auto add = [&](direction<T, I> d) {
+    const window<I> targets(rows.first + a.base, rows.size());
+    for (int64_t q = 0; q < n; ++q) {
+      const T* __restrict x = b.at(0, q);
+      T* __restrict y = c.at(0, q);
+      for_each_chosen(
+          entries, [&](int64_t p) { return targets.holds(d.target[p]) & d.distances.holds(high[p] - low[p]); },
+          [&](int64_t p) {
+            const T value = d.alpha * (d.conj ? orvo::conjugate(a.val[p]) : a.val[p]);
+            y[(int64_t{d.target[p]} - a.base) * c.row_step] += value * x[(int64_t{d.source[p]} - a.base) * b.row_step];
           });
     }
   };
-  constexpr int64_t far = int64_t{1} << 62;
-  if (code.type == matrix_type::g) {
-    const range all{-far, far};
-    rule.gather ? add({a.rowind, a.colind, alpha, rule.conj_gather, all})
-                : add({a.colind, a.rowind, alpha, rule.conj_scatter, all});
-    return;
-  }
+  constexpr I far = std::numeric_limits<I>::max();
+  if (code.type == matrix_type::g)
+    return rule.gather ? add({a.rowind, a.colind, alpha, rule.conj_gather, {0, far}})
+                       : add({a.colind, a.rowind, alpha, rule.conj_scatter, {0, far}});
   // the diagonal goes with the triangle that is conjugated like it
   const bool conj = conjugates_diagonal(code), stored = code.diag == diagonal::n;
   if (code.type == matrix_type::d) return add({a.rowind, a.colind, alpha, conj, {0, stored}});
@@ -84,16 +88,32 @@ void orvo_spblas_coo_mmout_par(orvo_spblas_kernel_code code, const orvo_spblas_c
 }
 
 template <class T, class I>
-void orvo_spblas_coo_to_csr(const orvo_spblas_coo_arrays<T, I>& a, I* pntr, I* indx, T* val) {
-  // Where each row ends; then it is filled from its end on, which leaves pntr at its beginning.
-  std::fill_n(pntr, a.rows + 1, I(0));
-  for (int64_t p = 0; p < a.nnz; ++p) ++pntr[a.rowind[p] - a.base];
-  std::partial_sum(pntr, pntr + a.rows + 1, pntr);
-  for (int64_t p = a.nnz - 1; p >= 0; --p) {
-    const I place = --pntr[a.rowind[p] - a.base];
-    indx[place] = a.colind[p] - a.base;
-    val[place] = a.val[p];
-  }
+void orvo_spblas_coo_row_starts(const orvo_spblas_coo_arrays<T, I>& a, range entries, I* pntr) {
+  int64_t row = entries.first == 0 ? -1 : int64_t{a.rowind[entries.first - 1]} - a.base;
+  for (int64_t p = entries.first; p < entries.last; ++p)
+    while (row < int64_t{a.rowind[p]} - a.base) pntr[++row] = static_cast<I>(p + a.base);
+  while (entries.last == a.nnz && row < a.rows) pntr[++row] = static_cast<I>(a.nnz + a.base);
+}
+
+template <class T, class I>
+void orvo_spblas_coo_to_csr(const orvo_spblas_coo_arrays<T, I>& a, range rows, I* pntr, I* indx, T* val) {
+  const auto for_each_entry = [&, some = window<I>(rows.first + a.base, rows.size())](auto&& visit) {
+    for_each_chosen(
+        {0, a.nnz}, [&](int64_t p) { return some.holds(a.rowind[p]); }, visit);
+  };
+  // The entries are counted, then each row's place for the next one moves from its beginning to its end.
+  I* next = pntr + 1 - a.base;
+  std::fill_n(pntr + 1 + rows.first, rows.size(), I(0));
+  for_each_entry([&](int64_t p) { ++next[a.rowind[p]]; });
+  I place = 0;
+  for (int64_t p = 0; p < a.nnz; ++p) place += a.rowind[p] < rows.first + a.base;
+  if (rows.first == 0) pntr[0] = 0;
+  for (int64_t i = rows.first; i < rows.last; ++i) place += std::exchange(pntr[i + 1], place);
+  for_each_entry([&](int64_t p) {
+    const I to = next[a.rowind[p]]++;
+    indx[to] = a.colind[p] - a.base;
+    val[to] = a.val[p];
+  });
 }
 
 template <class T, class I>
@@ -121,7 +141,8 @@ void orvo_spblas_coo_smout_par(orvo_spblas_kernel_code code, const orvo_spblas_c
 #define ORVO_INSTANTIATE(T, I)                                                                                        \
   template void orvo_spblas_coo_mmout_par(orvo_spblas_kernel_code, const orvo_spblas_coo_arrays<T, I>&, range, range, \
                                           T, dense<const T>, dense<T>, int64_t);                                      \
-  template void orvo_spblas_coo_to_csr(const orvo_spblas_coo_arrays<T, I>&, I*, I*, T*);                              \
+  template void orvo_spblas_coo_row_starts(const orvo_spblas_coo_arrays<T, I>&, range, I*);                           \
+  template void orvo_spblas_coo_to_csr(const orvo_spblas_coo_arrays<T, I>&, range, I*, I*, T*);                       \
   template void orvo_spblas_coo_smout_par(orvo_spblas_kernel_code, const orvo_spblas_coo_arrays<T, I>&, dense<T>,     \
                                           int64_t);
 ORVO_SPBLAS_FOR_EACH_MATRIX(ORVO_INSTANTIATE)

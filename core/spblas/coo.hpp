@@ -12,10 +12,16 @@ ORVO_CORE_API void orvo_spblas_coo_mmout_par(orvo_spblas_kernel_code code, const
                                              orvo::range entries, orvo::range rows, T alpha,
                                              orvo::spblas::dense<const T> b, orvo::spblas::dense<T> c, int64_t n);
 
-/// The entries row by row, counted from 0: row i holds pntr[i] to pntr[i + 1] - 1 of val and indx, in their old order.
-/// pntr has rows + 1 elements.
+/// Where the rows begin, counted from the base of A, when the entries lie in the order of their rows: those that begin
+/// among the given entries, and behind the last entry also where all ends. pntr has rows + 1 elements.
 template <class T, class I>
-ORVO_CORE_API void orvo_spblas_coo_to_csr(const orvo_spblas_coo_arrays<T, I>& a, I* pntr, I* indx, T* val);
+ORVO_CORE_API void orvo_spblas_coo_row_starts(const orvo_spblas_coo_arrays<T, I>& a, orvo::range entries, I* pntr);
+
+/// Some rows of the matrix in compressed rows, counted from 0: row i holds pntr[i] to pntr[i + 1] - 1 of indx and val,
+/// in their old order. pntr has rows + 1 elements.
+template <class T, class I>
+ORVO_CORE_API void orvo_spblas_coo_to_csr(const orvo_spblas_coo_arrays<T, I>& a, orvo::range rows, I* pntr, I* indx,
+                                          T* val);
 
 /// C = op(A)^-1 C for n columns of C as orvo_spblas_csr_smout_par has it, with no memory to sort the entries in: every
 /// row looks through all of them.
