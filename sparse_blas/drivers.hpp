@@ -37,10 +37,13 @@ void add_with_private_outputs(int64_t threads, int64_t things, int64_t chunk, de
     return range{split_even(pages, things, some.first).first, split_even(pages, things, some.last).first};
   };
 
-  int64_t before = 0, after = 0;  // pages by which the copies reach beyond what their threads own
-  for (int64_t sample = 0; threads > 1 && sample < 32; ++sample) {
-    const int64_t first = split_even(things, 32, sample).first;
-    const range some{first, std::min(first + chunk, things)}, own = along(some), there = pages_of(touched(some));
+  // Pages by which the copies reach beyond what their threads own. The samples lie where the work is, so that little of
+  // it is left for the end.
+  int64_t before = 0, after = 0;
+  for (int64_t sample = 0; threads > 1 && sample < 32 && before + after < pages; ++sample) {
+    const int64_t middle = share(32, sample).last;
+    const range some{std::max<int64_t>(middle - chunk / 2, 0), std::min(middle + chunk / 2, things)};
+    const range own = along(some), there = pages_of(touched(some));
     if (there.empty()) continue;
     before = std::max(before, own.first - there.first + 1);
     after = std::max(after, there.last - own.last + 1);

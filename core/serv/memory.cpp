@@ -1,3 +1,6 @@
+#include <sys/mman.h>
+
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 
@@ -12,8 +15,13 @@ void* orvo_serv_allocate(size_t bytes, size_t alignment) {
   const int64_t number = seam.allocations.fetch_add(1, std::memory_order_relaxed);
   if (fail >= 0 && number >= fail && number < fail + seam.fail_count) return nullptr;
   if (alignment < sizeof(void*)) alignment = alignof(std::max_align_t);
+  // Blocks from this size on go back to the system when they are released, and each call has them mapped anew. In pages
+  // of the usual size that takes longer than most work on them.
+  constexpr size_t mapped_anew = 32 << 20, huge_page = 2 << 20;
+  if (bytes >= mapped_anew) alignment = std::max(alignment, huge_page);
   void* block = nullptr;
   if (posix_memalign(&block, alignment, bytes ? bytes : 1) != 0) return nullptr;
+  if (bytes >= mapped_anew) madvise(block, bytes, MADV_HUGEPAGE);
   seam.live_blocks.fetch_add(1, std::memory_order_relaxed);
   return block;
 }
