@@ -9,13 +9,11 @@
 template <class T>
 void orvo_blas_gemm3m(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
                       const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
-  const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
-  const int64_t threads = gemm_num_threads<T>(orvo_serv_cpu_detect(), budget, {m, n, k});
-  // Below this, what it takes to add the parts up is more than the fourth product.
-  const int64_t thinnest = threads == 1 ? 100 : 300;
-  if (std::min({m, n, k}) < thinnest || alpha == T(0))
+  if (std::min({m, n, k}) < 64 || alpha == T(0))
     return orvo_blas_gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
 
+  const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+  const int64_t threads = gemm_num_threads<T>(orvo_serv_cpu_detect(), budget, {m, n, k});
   if (threads == 1) return orvo_blas_xgemm3m(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   level3_call<T> call({blas_op::gemm3m, nullptr, nullptr, nullptr, &transa, &transb, alpha, beta},
                       orvo_blas_describe(a, m, k, lda, transa), orvo_blas_describe(b, k, n, ldb, transb),

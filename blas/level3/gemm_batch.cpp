@@ -1,6 +1,8 @@
 // Many independent products in one call, as whole products or in columns
 #include "blas/level3/gemm_batch.hpp"
 
+#include <atomic>
+
 #include "blas/level3/gemm.hpp"
 #include "blas/level3/level3.hpp"
 #include "blas/level3/split.hpp"
@@ -62,18 +64,25 @@ static void gemm_batch_internal(const gemm_batch<T, I>& batch, gemm_function<T>*
   const int64_t threads = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
   gemm_batch_weight weight;
   for (int64_t g = 0; g < batch.groups; ++g) weight.add(batch.work(g), batch.count(g));
+  std::atomic<int64_t> taken{0};  // pieces beyond those with which the threads begin
   orvo::run_team(threads, [&](int64_t thread, int64_t team) {
-    task_dealer dealer(thread, team);
-    int64_t product = 0;  // the first of the group
-    for (int64_t g = 0; g < batch.groups; product += std::max<int64_t>(batch.group_size[g++], 0)) {
-      const int64_t count = batch.count(g), n = batch.n[g];
-      if (count == 0) continue;
-      const int64_t pieces = gemm_batch_pieces(weight, threads, batch.work(g), n);
-      const orvo::range own = dealer.next(count * pieces);
-      for (int64_t task = own.first; task < own.last; ++task) {
-        if (pieces == 1 && task + 1 < own.last) batch.fetch(g, product + task + 1);
-        batch.multiply(sequential, g, product + task / pieces,
-                       gemm_partition_1d(n, pieces, task % pieces, divide_even, 1));
+    // The pieces that a thread gets follow each other, so it goes through the groups once.
+    int64_t g = 0, product = 0, start = 0;  // the first product of group g, and where it begins
+    for (int64_t p = thread; p < gemm_batch_piece_count(team);
+         p = team + taken.fetch_add(1, std::memory_order_relaxed)) {
+      const orvo::range piece = gemm_batch_piece(weight.length, team, p);
+      while (g < batch.groups) {
+        const int64_t n = batch.n[g], pieces = gemm_batch_pieces(weight, threads, batch.work(g), n);
+        const int64_t length = weight.length_of(batch.work(g) / pieces), tasks = batch.count(g) * pieces;
+        const orvo::range own = gemm_batch_tasks(piece, start, length, tasks);
+        for (int64_t task = own.first; task < own.last; ++task) {
+          if (pieces == 1 && task + 1 < own.last) batch.fetch(g, product + task + 1);
+          batch.multiply(sequential, g, product + task / pieces,
+                         gemm_partition_1d(n, pieces, task % pieces, divide_even, 1));
+        }
+        if (start + length * tasks > piece.last) break;
+        start += length * tasks;
+        product += std::max<int64_t>(batch.group_size[g++], 0);
       }
     }
   });

@@ -7,13 +7,17 @@
 /// The largest products of a batch, by their work m n k, and the work of all
 struct gemm_batch_weight {
   double largest = 0, total = 0;
-  int64_t count = 0;  // of the first group with products of the largest work
+  int64_t count = 0;   // of the first group with products of the largest work
+  int64_t length = 0;  // of all products in a row
 
   constexpr void add(double work, int64_t products) {
     if (products == 0) return;
     total += work * products;
+    length += length_of(work) * products;
     if (work > largest) largest = work, count = products;
   }
+  /// How long a product takes, in units of 64 multiply-adds; 1000 of them go into the call itself.
+  static constexpr int64_t length_of(double work) { return static_cast<int64_t>(work / 64) + 16; }
   /// Whole products can't keep the threads equally busy: the largest ones are nearly all there is, or don't divide.
   constexpr bool uneven(int64_t threads) const { return count % threads != 0 || largest * count >= 0.95 * total; }
 };
@@ -27,20 +31,21 @@ constexpr int64_t gemm_batch_pieces(const gemm_batch_weight& batch, int64_t thre
   return pieces;
 }
 
-/// Deals tasks out like cards, group after group, so that no thread gets two more than another; but those that a thread
-/// gets of one group follow each other, so that neighbours in memory stay together.
-///   5 and 4 tasks over 3 threads:  0 1 | 2 3 | 4  and  2 | 3 | 0 1
-class task_dealer {
- public:
-  constexpr task_dealer(int64_t thread, int64_t team) : thread_(thread), team_(team) {}
-  /// The thread's share of the next group
-  constexpr orvo::range next(int64_t tasks) {
-    const int64_t place = thread_ < first_ ? thread_ - first_ + team_ : thread_ - first_;
-    first_ += tasks % team_;
-    if (first_ >= team_) first_ -= team_;
-    return orvo::split_remainder_first(tasks, team_, place);
-  }
+/// The tasks of a batch stand in a row, each as long as it takes. The row is cut into pieces: first a large one for
+/// each thread of the team, then smaller ones for whoever is free, because threads don't run equally fast.
+///   1000 for a team of 2: 300 300 100 100 50 50 50 50
+/// The last piece has no end, for products that are cut make the row a little longer.
+constexpr int64_t gemm_batch_piece_count(int64_t team) { return 4 * team; }
+constexpr orvo::range gemm_batch_piece(int64_t length, int64_t team, int64_t piece) {
+  const orvo::range round = orvo::split_shrinking(length, piece / team);
+  const orvo::range part = orvo::split_even(round.size(), team, piece % team);
+  return {round.first + part.first, piece == gemm_batch_piece_count(team) - 1 ? INT64_MAX : round.first + part.last};
+}
 
- private:
-  int64_t thread_, team_, first_ = 0;  // who is next
-};
+/// Those of `count` tasks, each `length` long and the first at `start`, that begin in a piece
+constexpr orvo::range gemm_batch_tasks(orvo::range piece, int64_t start, int64_t length, int64_t count) {
+  const auto first_from = [=](int64_t place) {
+    return place - start > length * count ? count : std::max<int64_t>(0, orvo::ceil_div(place - start, length));
+  };
+  return {first_from(piece.first), first_from(piece.last)};
+}

@@ -9,7 +9,7 @@
 template <class T>
 ORVO_CORE_API void orvo_blas_xgemm(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a,
                                    int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc);
-/// The same with three real products in place of four; complex types only
+/// The same with three real products in place of four, where that pays; complex types only
 template <class T>
 ORVO_CORE_API void orvo_blas_xgemm3m(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a,
                                      int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc);

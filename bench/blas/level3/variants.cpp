@@ -108,10 +108,11 @@ int main(int argc, char** argv) {
   if (wanted("batch")) {
     for (const int64_t n : {4, 16, 50}) batch<double>("dgemm_batch", orvo_blas_dgemm_batch, n);
     batch<float>("sgemm_batch", orvo_blas_sgemm_batch, 16);
+    batch<orvo_complex8>("cgemm_batch", orvo_blas_cgemm_batch, 16);
     batch<orvo_complex16>("zgemm_batch", orvo_blas_zgemm_batch, 16);
   }
   if (wanted("3m"))
-    for (const int64_t n : {100, 300, 1000, 2000, 3000}) {
+    for (const int64_t n : {100, 300, 500, 1000, 2000, 3000}) {
       three_products("cgemm3m", orvo_blas_cgemm3m, orvo_blas_cgemm, n);
       three_products("zgemm3m", orvo_blas_zgemm3m, orvo_blas_zgemm, n);
     }

@@ -25,23 +25,30 @@ TEST(gemm_batch_plan, pieces) {
   EXPECT_EQ(pieces(8, {{3, 32}}, 0), 1);                 // too narrow
 }
 
-TEST(gemm_batch_plan, deals_every_task_once_and_evenly) {
-  for (const int64_t team : {1, 3, 8}) {
-    std::vector<int64_t> taken(team);
-    std::vector<std::vector<int>> groups;
-    for (const int64_t tasks : {5, 4, 0, 1, 1, 1, 100, 7, 8}) groups.emplace_back(tasks);
-    for (int64_t t = 0; t < team; ++t) {
-      task_dealer dealer(t, team);
-      for (auto& group : groups) {
-        const orvo::range own = dealer.next(group.size());
-        for (int64_t i = own.first; i < own.last; ++i) ++group[i], ++taken[t];
+TEST(gemm_batch_plan, pieces_hold_every_task_once_and_equal_work) {
+  struct group {
+    int64_t length, count;
+  };
+  const group groups[] = {{16, 5}, {400, 4}, {16, 0}, {5000, 1}, {17, 1000}, {900, 7}};
+  int64_t total = 0;
+  for (const auto& [length, count] : groups) total += length * count;
+  for (const int64_t team : {1, 3, 8})
+    for (const int64_t expected : {total, total * 9 / 10}) {
+      int64_t start = 0;
+      std::vector<int64_t> work(gemm_batch_piece_count(team));
+      for (const auto& [length, count] : groups) {
+        int64_t next = 0;
+        for (size_t p = 0; p < work.size(); ++p) {
+          const orvo::range own = gemm_batch_tasks(gemm_batch_piece(expected, team, p), start, length, count);
+          EXPECT_EQ(own.first, next);
+          next = own.last;
+          work[p] += length * own.size();
+        }
+        EXPECT_EQ(next, count);
+        start += length * count;
       }
+      for (int64_t p = 0; p < team; ++p) EXPECT_NEAR(work[p], 0.6 * expected / team, 5000);
     }
-    for (const auto& group : groups)
-      for (const int times : group) EXPECT_EQ(times, 1);
-    const auto [least, most] = std::minmax_element(taken.begin(), taken.end());
-    EXPECT_LE(*most - *least, 1);
-  }
 }
 
 // --- results
