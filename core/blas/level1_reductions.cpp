@@ -140,9 +140,11 @@ subtotal<Sum> sum_range(int64_t first, int64_t last, strided<T>... x) {
     total.registers = sum_in_turns<count, Sum>(i, last, width, add);
     total.registers = total.registers + sum_in_turns<1, Sum>(i, last, width, add);
   }
-  const auto add = [=](single& sum, int64_t at) { sum += Sum::of(x[at]...); };
-  total.single = sum_in_turns<4, single>(i, last, 1, add);
-  total.single += sum_in_turns<1, single>(i, last, 1, add);
+  if (i < last) {
+    const auto add = [=](single& sum, int64_t at) { sum += Sum::of(x[at]...); };
+    total.single = sum_in_turns<4, single>(i, last, 1, add);
+    total.single += sum_in_turns<1, single>(i, last, 1, add);
+  }
   return total;
 }
 
