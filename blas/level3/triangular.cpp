@@ -1,7 +1,6 @@
 #include "blas/level3/triangular.hpp"
 
 #include "blas/level3/offload.hpp"
-#include "blas/level3/triangular_plan.hpp"
 #include "core/blas/gemmger.hpp"
 #include "orvo/serv.h"
 
@@ -26,8 +25,10 @@ void triangular_entry(const triangular_operation<T>& operation, char side, char 
     return operation.older(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
 
   const int64_t order = left ? m : n;
-  const int64_t threads = triangular_num_threads<T>(left, orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS), m, n);
-  if (threads == 1) return operation.sequential(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
+  const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+  const int64_t threads = triangular_num_threads<T>(left, budget, m, n);
+  if (budget <= 1 || (threads == 1 && order < triangular_halve_from<T>(1)))
+    return operation.sequential(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
   auto triangle = orvo_blas_describe(a, order, order, lda, transa);
   triangle.kind |= orvo_blas_triangle_kind(uplo) | orvo_blas_diag_kind(diag);
   operation.driver({{{{operation.op, &side, &uplo, &diag, &transa, nullptr, alpha, T(1)},

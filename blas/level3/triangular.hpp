@@ -2,7 +2,10 @@
 // triangle on a team.
 #pragma once
 
+#include <utility>
+
 #include "blas/level3/one_sided.hpp"
+#include "blas/level3/triangular_plan.hpp"
 
 /// Threads for an operation on an m x n matrix B, within a budget; each gets at least two right-hand sides.
 template <class T>
@@ -16,6 +19,25 @@ struct triangular_call : one_sided_call<T> {
 
   orvo::range reached_from(orvo::range r) const {
     return forward ? orvo::range{r.last, this->order()} : orvo::range{0, r.first};
+  }
+
+  /// Whether the team packs the triangle together and multiplies by it: one that is large, if the core can do so
+  bool multiplies_together() const {
+    if (this->params.op != blas_op::trmm || !this->left || this->b.rows <= 2500 || this->b.cols <= 256) return false;
+    orvo_blas_thread_info plan = this->info;
+    plan.compute_mode = mode_shared_a;
+    orvo_blas_kernel_map map{};
+    orvo_blas_gemm_map_thread_to_kernel(plan, map);
+    return plan.compute_mode == mode_shared_a;
+  }
+  bool worth_halving() const {
+    return this->order() >= triangular_halve_from<T>(this->info.max_threads) && !multiplies_together();
+  }
+  /// The half that contributes to the other, and the other
+  std::pair<orvo::range, orvo::range> halves() const {
+    const int64_t middle = orvo::round_up(this->order() / 2, level3_traits<T>::solve_unit);
+    const orvo::range head{0, middle}, tail{middle, this->order()};
+    return forward ? std::pair{head, tail} : std::pair{tail, head};
   }
   triangular_call diagonal_block(orvo::range r) const { return {one_sided_call<T>::diagonal_block(r)}; }
 };

@@ -68,8 +68,7 @@ void omp_driver_v2_leaf(const triangular_call<T>& call) {
     if (info.num_threads == 1) return own.run_alone();
     info.split_kind = call.left ? split_columns : split_rows;
     info.division_rule = divide_granules;
-    const bool together = own.params.op == blas_op::trmm && call.left && own.b.rows > 2500 && own.b.cols > 256;
-    info.compute_mode = together ? mode_shared_a : mode_direct;
+    info.compute_mode = call.multiplies_together() ? mode_shared_a : mode_direct;
     own.choose_kernels();
     gemm_partition_1d(own.b, info, own.kernels.map);
     info.compute_mode == mode_shared_a ? omp_leaf_worker<T>({{own}}) : own.run_kernel();

@@ -1,6 +1,7 @@
-// Whether a triangular multiply or solve deserves threads: functions of the sizes alone.
+// Whether a triangular multiply or solve deserves threads, and when it is halved: functions of the sizes alone.
 #pragma once
 
+#include "blas/level3/traits.hpp"
 #include "core/types.hpp"
 
 /// Whether an operation with a triangle of order `order` is too small for a team whose threads take `share` right-hand
@@ -19,4 +20,12 @@ constexpr bool triangular_is_small(bool left, int64_t order, int64_t share) {
     if (single) return share < 16 || triangle + rectangle < 16;
     return (triangle <= 1 && rectangle < 4) || triangle + rectangle <= 10;
   }
+}
+
+/// The order from which a triangle is halved, when its right-hand sides are for so many threads. Most of the work is
+/// then in the general product between the halves, which divides the order as well. Few right-hand sides may leave one
+/// thread for the triangle itself: the less of the work it has, the better.
+template <class T>
+constexpr int64_t triangular_halve_from(int64_t threads) {
+  return threads == 1 ? 200 : level3_traits<T>::solve_halve;
 }

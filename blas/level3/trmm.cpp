@@ -15,8 +15,17 @@ static void omp_driver_iterative(const triangular_call<T>& call) {
 }
 
 template <class T>
+static void omp_driver_recursive(const triangular_call<T>& call) {
+  if (!call.worth_halving()) return omp_driver_v2_leaf(call);
+  const auto [from, to] = call.halves();
+  omp_driver_recursive(call.diagonal_block(to));
+  call.update(orvo_blas_gemm<T>, to, from, call.params.alpha, T(1));
+  omp_driver_recursive(call.diagonal_block(from));
+}
+
+template <class T>
 static void omp_driver(const triangular_call<T>& call) {
-  call.info.cpu_code == 6 ? omp_driver_iterative(call) : omp_driver_v2_leaf(call);
+  call.info.cpu_code == 6 ? omp_driver_iterative(call) : omp_driver_recursive(call);
 }
 
 template <class T>

@@ -1,7 +1,6 @@
 // Solves op(A) X = alpha B or X op(A) = alpha B, A triangular. X overwrites B.
 #include "blas/level3/generation1.hpp"
 #include "blas/level3/level3.hpp"
-#include "blas/level3/traits.hpp"
 #include "blas/level3/triangular.hpp"
 #include "core/blas/level3.hpp"
 #include "orvo/blas.h"
@@ -23,18 +22,13 @@ static void omp_driver_iterative(triangular_call<T> call) {
   });
 }
 
-/// Halves a large triangle while there are few right-hand sides to divide among the threads.
 template <class T>
 static void omp_driver_recursive(triangular_call<T> call) {
-  using traits = level3_traits<T>;
-  const int64_t k = call.order();
-  if (k < traits::solve_halve || call.right_hand_sides() / call.info.max_threads > 64) return omp_driver_v2_leaf(call);
-  const int64_t middle = orvo::round_up(k / 2, traits::solve_unit);
-  const orvo::range head{0, middle}, tail{middle, k}, first = call.forward ? head : tail,
-                                                      second = call.forward ? tail : head;
-  omp_driver_recursive(call.diagonal_block(first));
-  subtract(call, second, first);
-  omp_driver_recursive(call.diagonal_block(second));
+  if (!call.worth_halving()) return omp_driver_v2_leaf(call);
+  const auto [from, to] = call.halves();
+  omp_driver_recursive(call.diagonal_block(from));
+  subtract(call, to, from);
+  omp_driver_recursive(call.diagonal_block(to));
 }
 
 template <class T>
