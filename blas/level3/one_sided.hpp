@@ -32,6 +32,15 @@ struct one_sided_call : level3_call<T> {
   matrix part(const matrix& x, orvo::range r) const {
     return left ? x.view(r.first, 0, r.size(), x.cols) : x.view(0, r.first, x.rows, r.size());
   }
+  one_sided_call some_right_hand_sides(orvo::range r) const {
+    const auto some = [&](const matrix& x) {
+      return left ? x.view(0, r.first, x.rows, r.size()) : x.view(r.first, 0, r.size(), x.cols);
+    };
+    one_sided_call call = *this;
+    call.b = some(this->b);
+    if (this->c.base) call.c = some(this->c);
+    return call;
+  }
   one_sided_call diagonal_block(orvo::range r) const {
     one_sided_call block = *this;
     block.a = this->a.view(r.first, r.first, r.size(), r.size());

@@ -3,7 +3,6 @@
 #include "blas/level3/level3.hpp"
 #include "blas/level3/offload.hpp"
 #include "blas/level3/one_sided.hpp"
-#include "blas/level3/split.hpp"
 #include "core/blas/gemmger.hpp"
 #include "core/blas/level3.hpp"
 #include "orvo/blas.h"
@@ -23,24 +22,26 @@ void omp_leaf_slice(one_sided_call<T> call, orvo::range r) {
   call.update(orvo_blas_xgemm<T>, r, behind, call.params.alpha, T(1));
 }
 
-/// Divides the right-hand sides, or the order of A when there are too few of them.
+/// Into how many parts a team cuts the order of A; it cuts the right-hand sides into as many as occupy all threads.
+/// With many of them A is still halved, so that no thread has to pack all of it.
+constexpr int64_t parts_of_order(int64_t order, int64_t right_hand_sides, int64_t team) {
+  const bool many = right_hand_sides >= order || right_hand_sides / team >= 320;
+  return many ? 2 - team % 2 : team;
+}
+
 template <class T>
 void omp_driver_leaf(const one_sided_call<T>& call) {
   run_level3<T>(call.info.max_threads, call, [&](level3_call<T>& own) {
-    orvo_blas_thread_info& info = own.info;
-    if (info.num_threads == 1) return own.run_alone();
-    const bool whole_a = call.right_hand_sides() >= call.order() || call.right_hand_sides() / info.num_threads >= 320;
-    info.split_kind = whole_a == call.left ? split_columns : split_rows;
-    info.division_rule = divide_remainder_first;
+    const int64_t thread = own.info.thread_id, team = own.info.num_threads;
+    if (team == 1) return own.run_alone();
     own.choose_kernels();
-    if (whole_a) {
-      gemm_partition_1d(own.b, info, own.kernels.map);
-      gemm_partition_1d(own.c, info, own.kernels.map);
-      own.run_kernel();
-    } else {
-      orvo_blas_matrix_desc<T> c = own.c;
-      omp_leaf_slice<T>({own}, gemm_partition_1d(c, info, own.kernels.map));
-    }
+    const int64_t order = call.order(), rhs = call.right_hand_sides(), parts = parts_of_order(order, rhs, team);
+    const auto& map = own.kernels.map;
+    const int64_t along_order = call.left ? map.unit_m : map.unit_n, across = call.left ? map.unit_n : map.unit_m;
+    const orvo::range some = orvo::split_granules(rhs, across, team / parts, thread / parts);
+    if (!some.empty())
+      omp_leaf_slice(one_sided_call<T>{own}.some_right_hand_sides(some),
+                     orvo::split_granules(order, along_order, parts, thread % parts));
   });
 }
 

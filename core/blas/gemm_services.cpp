@@ -215,6 +215,7 @@ void orvo_blas_gemm_initialize_kernel_info(const orvo_blas_call_params<T>& p, co
                                 ? a.op_is_upper() ? triangle_piece<T, true, true> : triangle_piece<T, false, true>
                             : a.op_is_upper() ? triangle_piece<T, true, false>
                                               : triangle_piece<T, false, false>;
+      info.map.unit_m = std::min<int64_t>(info.map.unit_m, 4);  // the kernels with A on the right take 4 rows at a time
       break;
     case blas_op::gemm:
     case blas_op::gemm3m:
