@@ -67,4 +67,14 @@ void show_level3() {
         }
         return error;
       });
+
+  for (int64_t j = 0; j < n; ++j)
+    for (int64_t i = 0; i < n; ++i) a[i + j * n] = i < j ? 0 : i == j ? 2 : a[i + j * n] / n;
+  show(
+      "triangular solve, double", "2000 x 2000",
+      [&] {
+        c = b;
+        orvo_blas_dtrsm("L", "L", "N", "N", &n, &n, &one, a.data(), &n, c.data(), &n);
+      },
+      [&] { return difference(times(a, times(c, x)), times(b, x)); });
 }

@@ -1,5 +1,5 @@
 // Triangular solve and multiply and the symmetric product beside the threaded OpenBLAS, with A on the left and on the
-// right:   one_sided [ORDER RIGHT_HAND_SIDES]...
+// right:   one_sided [NAME] [ORDER RIGHT_HAND_SIDES]...     one_sided zsymm 1000 1000 3000 3000
 #include <cstring>
 #include <random>
 #include <string>
@@ -17,6 +17,8 @@ using triangular_type = void(const char*, const char*, const char*, const char*,
 template <class T>
 using symm_type = void(const char*, const char*, const int64_t*, const int64_t*, const T*, const T*, const int64_t*,
                        const T*, const int64_t*, const T*, T*, const int64_t*);
+
+static std::string only;  // measure what has this in its name
 
 template <class T>
 static void one_sided(int64_t order, int64_t rhs, triangular_type<T>* trsm, triangular_type<T>* trmm,
@@ -36,7 +38,8 @@ static void one_sided(int64_t order, int64_t rhs, triangular_type<T>* trsm, tria
   const auto measure = [&](const char* name, const char* options, double flops, auto&& call, auto* ours, auto* theirs) {
     char what[80];
     snprintf(what, sizeof what, "%c%s %s %ld, %ld", letter, name, options, order, rhs);
-    report(what, flops, "GF/s", compare([&] { call(ours); }, [&] { call(theirs); }, 0.15));
+    if (!strstr(what, only.c_str())) return;
+    report(what, flops, "GF/s", compare([&] { call(ours); }, [&] { call(theirs); }, 0.05));
   };
   for (const char side : {'L', 'R'}) {
     const int64_t m = side == 'L' ? order : rhs, n = side == 'L' ? rhs : order;
@@ -57,7 +60,9 @@ static void one_sided(int64_t order, int64_t rhs, triangular_type<T>* trsm, tria
 
 int main(int argc, char** argv) {
   std::vector<std::pair<int64_t, int64_t>> shapes;
-  for (int i = 1; i + 1 < argc; i += 2) shapes.push_back({atoll(argv[i]), atoll(argv[i + 1])});
+  int next = 1;
+  if (argc > 1 && !isdigit(*argv[1])) only = argv[next++];
+  for (int i = next; i + 1 < argc; i += 2) shapes.push_back({atoll(argv[i]), atoll(argv[i + 1])});
   if (shapes.empty()) shapes = {{100, 100}, {300, 300}, {1000, 1000}, {2000, 50}};
   for (const auto& [order, rhs] : shapes) {
 #define MEASURE(p, T) one_sided<T>(order, rhs, orvo_blas_##p##trsm, orvo_blas_##p##trmm, orvo_blas_##p##symm);
