@@ -27,6 +27,18 @@ void prefetch_entries(const orvo_spblas_csr_arrays<T, I>& a, int64_t p) {
   __builtin_prefetch(a.indx + p + 256);
 }
 
+/// Calls use(p) for every entry, and reads ahead.
+template <class T, class I, class Use>
+void for_each_entry(const orvo_spblas_csr_arrays<T, I>& a, range entries, Use&& use) {
+  int64_t p = entries.first;
+  for (; p + 8 <= entries.last; p += 8) {
+    prefetch_entries(a, p);
+    for (int q = 0; q < 8; ++q) use(p + q);
+  }
+  prefetch_entries(a, p);
+  for (; p < entries.last; ++p) use(p);
+}
+
 /// The sum of a_ij x_j over some entries, in four parts that don't wait for each other
 template <class T, class I>
 T dot(const orvo_spblas_csr_arrays<T, I>& a, range entries, bool conj, const T* x, ptrdiff_t step) {
@@ -71,14 +83,14 @@ void csr_panel(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>&
     if constexpr (width == 1 && s.gather && !s.scatter && !s.triangular) {
       sum[0] = dot(a, entries, rule.conj_gather, b, cols.neighbours ? ldb : 1);
     } else {
-      prefetch_entries(a, entries.first);
-      for (int64_t p = entries.first; p < entries.last; ++p) {
+      // inline, so that the sums stay in registers
+      const auto use = [&](int64_t p) __attribute__((always_inline)) {
         const int64_t j = int64_t{a.indx[p]} - a.base;
         const T value = a.val[p];
         if constexpr (s.triangular) {
           const int64_t distance = j - i;
           if (distance == 0) on_diagonal += value;
-          if (distance == 0 || (distance ^ side) >= 0) continue;
+          if (distance == 0 || (distance ^ side) >= 0) return;
         }
         if constexpr (s.gather) {
           // several columns are more streams than the processor follows by itself
@@ -91,7 +103,8 @@ void csr_panel(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>&
           const T factor = rule.conj_scatter ? conjugate(value) : value;
           for (int q = 0; q < width; ++q) c[cols.at(j, q, ldc)] += factor * scattered[q];
         }
-      }
+      };
+      for_each_entry(a, entries, use);
     }
     if constexpr (s.triangular)
       if (i < order) {
