@@ -23,6 +23,11 @@ static double read(const sparse& a, const std::vector<double>& x, const std::vec
          sum(y, a.rows);
 }
 
+static void copy(const std::vector<double>& x, std::vector<double>& y) {
+#pragma omp parallel for simd schedule(static)
+  for (size_t i = 0; i < x.size(); ++i) y[i] = x[i];
+}
+
 static void measure(const char* name, sparse a) {
   constexpr int32_t columns = 16;
   const int64_t n = a.rows;
@@ -57,6 +62,9 @@ static void measure(const char* name, sparse a) {
                [&] {
                  for (int32_t j = 0; j < columns; ++j) mv(a, "GLNC");
                }));
+  // the least that can be done: the matrix and 16 vectors are read, 16 are written
+  line(", 16 columns, by rows : read and copy", size,
+       compare([&] { mm("GLNC", &columns); }, [&] { total = read(a, x, y), copy(x, y); }));
 }
 
 /// Lower triangles with so many right-hand sides that a team divides them

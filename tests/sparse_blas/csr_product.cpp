@@ -45,17 +45,18 @@ TYPED_TEST_SUITE(csr_product, value_and_index_types);
 
 // All letters, with the other arguments drawn at random (no dense columns stands for mv). One thread tries every letter
 // with rows and columns and both ways to hold the row ends. Teams, of which the one of 16 has more threads than there
-// are rows, try one of the four: opening their regions costs more than everything else here.
+// are rows, try a few, others for each type: opening their regions costs more than everything else here.
 TYPED_TEST(csr_product, every_letter_and_form) {
   using T = typename TypeParam::value;
   const std::vector<T> alphas{T(1), random_numbers<T>(7)(), T(0)}, betas{T(0), random_numbers<T>(8)(), T(1), T(-0.0)};
   const auto square = sparse_matrix<T>::random(7, 7), tall = sparse_matrix<T>::random(8, 5),
              wide = sparse_matrix<T>::random(5, 8), one = sparse_matrix<T>::random(1, 1, 3, 1);
-  std::mt19937 random(1);
+  std::mt19937 random(sizeof(T) * sizeof(typename TypeParam::index) + is_complex<T>);
   const auto one_of = [&](const auto& choices) { return choices[random() % choices.size()]; };
   for (const int threads : {1, 3, 16}) {
     const with_threads budget(threads);
     const auto check = [&](sparse_matrix<T> stored, const letters& l) {
+      if (threads > 1 && random() % 4) return;
       if (upper(l.matdescra[0]) == 'H') stored.make_diagonal_real();
       const unsigned first = threads == 1 ? 0 : random() % 4, last = threads == 1 ? 3 : first;
       for (unsigned way = first; way <= last; ++way) {
