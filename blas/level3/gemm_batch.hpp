@@ -17,7 +17,7 @@ struct gemm_batch_weight {
     if (work > largest) largest = work, count = products;
   }
   /// How long a product takes, in units of 64 multiply-adds; 1000 of them go into the call itself.
-  static constexpr int64_t length_of(double work) { return static_cast<int64_t>(work / 64) + 16; }
+  static constexpr int64_t length_of(double work) { return static_cast<int64_t>(std::max(work, 0.0) / 64) + 16; }
   /// Whole products can't keep the threads equally busy: the largest ones are nearly all there is, or don't divide.
   constexpr bool uneven(int64_t threads) const { return count % threads != 0 || largest * count >= 0.95 * total; }
 };

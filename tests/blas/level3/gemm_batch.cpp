@@ -25,6 +25,10 @@ TEST(gemm_batch_plan, pieces) {
   EXPECT_EQ(pieces(8, {{3, 32}}, 0), 1);                 // too narrow
 }
 
+TEST(gemm_batch_plan, negative_sizes_count_as_none) {
+  EXPECT_EQ(gemm_batch_weight::length_of(-1024), gemm_batch_weight::length_of(0));
+}
+
 TEST(gemm_batch_plan, pieces_hold_every_task_once_and_equal_work) {
   struct group {
     int64_t length, count;
