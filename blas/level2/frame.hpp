@@ -24,7 +24,7 @@ constexpr bool is_uplo(char uplo) { return upper(uplo) == 'U' || upper(uplo) == 
 /// Whether a call may be divided. The parts of a refused argument can look sound (a leading dimension below the row
 /// count) or be refused by every thread: such a call goes to the sequential kernel whole, which reports it once.
 constexpr bool sound(int64_t rows, int64_t ld, int64_t incx, int64_t incy = 1) {
-  return ld >= std::max<int64_t>(1, rows) && incx != 0 && incy != 0;
+  return rows >= 0 && ld >= std::max<int64_t>(1, rows) && incx != 0 && incy != 0;
 }
 
 }  // namespace orvo::level2

@@ -1,13 +1,13 @@
-// y = alpha op(A) x + beta y. The threads divide y; where y is too short for that they divide x, and the caller adds up
-// what each of them found.
+// y = alpha op(A) x + beta y. The threads divide y; where y is too short for that they divide x and add up what each of
+// them found.
 #include "blas/level2/frame.hpp"
+#include "blas/level2/helping_team.hpp"
 #include "blas/level2/level2.hpp"
 #include "blas/level2/partial_vectors.hpp"
 #include "blas/level2/plan.hpp"
 #include "core/blas/level2.hpp"
 #include "core/vector_part.hpp"
 #include "orvo/blas.h"
-#include "services/team.hpp"
 
 using namespace orvo;
 using namespace orvo::level2;
@@ -73,10 +73,11 @@ void orvo_blas_gemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64
     };
     return sum_partial_vectors(threads, call.length_y(), beta, y, incy, part, [&] { call.whole(); });
   }
-  run_team(threads, [&](int64_t t, int64_t team) {
-    if (team == 1) return call.whole();
-    call.part_of_y(split_tail(call.length_y(), team, t, call.transposed() ? 1 : 8));
-  });
+  const auto block = [&](int64_t t, int64_t team) {
+    return split_tail(call.length_y(), team, t, call.transposed() ? 1 : 8);
+  };
+  run_helping_team(
+      threads, m * n, block, [&](range rows) { call.part_of_y(rows); }, [&] { call.whole(); });
 }
 
 #define EXPORT_GEMV(p, T)                                                                                        \

@@ -1,12 +1,12 @@
 // Updates of a matrix by the product of a column and a row. Each thread owns whole columns of the matrix.
 #include "blas/level2/frame.hpp"
+#include "blas/level2/helping_team.hpp"
 #include "blas/level2/level2.hpp"
 #include "blas/level2/plan.hpp"
 #include "core/blas/gemmger.hpp"
 #include "core/blas/level2.hpp"
 #include "core/vector_part.hpp"
 #include "orvo/blas.h"
-#include "services/team.hpp"
 
 using namespace orvo;
 using namespace orvo::level2;
@@ -17,16 +17,13 @@ static void for_column_blocks(int64_t m, int64_t n, int64_t incx, const T* y, in
                               Update&& update) {
   if (n < 1) return;
   const int64_t budget = n < 128 || !sound(m, lda, incx, incy) ? 1 : reproducible_thread_budget();
-  const int64_t blocks = column_threads(n, budget);
-  if (budget == 1 || blocks == 1) return update(n, y, a);
-  run_team(blocks, [&](int64_t t, int64_t team) {
-    for (int64_t block = t; block < blocks; block += team) {
-      const range columns = split_ceil(n, blocks, block);
-      if (columns.empty()) continue;
+  const auto block = [&](int64_t t, int64_t team) { return split_ceil(n, team, t); };
+  const auto work = [&](range columns) {
+    if (!columns.empty())
       update(columns.size(), orvo_blas_l1_part_base(y, columns.first, columns.size(), n, incy),
              a + columns.first * lda);
-    }
-  });
+  };
+  run_helping_team(column_threads(n, budget), m * n, block, work, [&] { update(n, y, a); });
 }
 
 template <class T>

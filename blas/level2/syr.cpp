@@ -1,9 +1,9 @@
 // Updates of a symmetric matrix by one or two vectors. Each thread owns whole columns of the stored triangle.
 #include "blas/level2/frame.hpp"
+#include "blas/level2/helping_team.hpp"
 #include "blas/level2/plan.hpp"
 #include "core/blas/level2.hpp"
 #include "orvo/blas.h"
-#include "services/team.hpp"
 
 using namespace orvo;
 using namespace orvo::level2;
@@ -13,10 +13,8 @@ template <class T, class Columns, class Whole>
 static void divide_columns(char uplo, int64_t n, bool divisible, Columns&& columns, Whole&& whole) {
   if (n < 1) return;
   if (n < triangle_limits_of<T>.syr || !is_uplo(uplo) || !divisible) return whole();
-  run_team(reproducible_thread_budget(), [&](int64_t t, int64_t team) {
-    if (team == 1) return whole();
-    columns(split_two_groups(upper(uplo) == 'U', n, team, t));
-  });
+  const auto block = [&](int64_t t, int64_t team) { return split_two_groups(upper(uplo) == 'U', n, team, t); };
+  run_helping_team(reproducible_thread_budget(), n * n / 2, block, columns, whole);
 }
 
 template <class T>

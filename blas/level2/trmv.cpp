@@ -1,11 +1,11 @@
 // x = op(A) x and x = op(A)^-1 x, A triangular. The threads of the product read a copy of x and write x.
 #include "blas/level2/frame.hpp"
+#include "blas/level2/helping_team.hpp"
 #include "blas/level2/plan.hpp"
 #include "core/blas/level1.hpp"
 #include "core/blas/level2.hpp"
 #include "core/serv/work_buffer.hpp"
 #include "orvo/blas.h"
-#include "services/team.hpp"
 
 using namespace orvo;
 using namespace orvo::level2;
@@ -25,11 +25,11 @@ static void orvo_blas_trmv(char uplo, char trans, char diag, int64_t n, const T*
   if (orvo_serv_check_ptr_and_warn(copy.data(), routine)) return whole();
   orvo_blas_xcopy(n, x, incx, copy.data(), 1);
   const bool growing = (upper(uplo) == 'U') != (upper(trans) == 'N');  // the rows of op(A)
-  run_team(threads, [&](int64_t t, int64_t team) {
-    if (team == 1) return whole();
-    orvo_blas_xtrmv_in_thread(uplo, trans, diag, n, split_two_groups(growing, n, team, t), a, lda, copy.data(), x,
-                              incx);
-  });
+  const auto block = [&](int64_t t, int64_t team) { return split_two_groups(growing, n, team, t); };
+  const auto work = [&](range rows) {
+    orvo_blas_xtrmv_in_thread(uplo, trans, diag, n, rows, a, lda, copy.data(), x, incx);
+  };
+  run_helping_team(threads, n * n / 2, block, work, whole);
 }
 
 #define EXPORT_TRMV(p, T)                                                                                       \

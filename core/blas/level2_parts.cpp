@@ -20,10 +20,12 @@ void multiply_both_ways(int64_t n, T alpha, const T* a, int64_t lda, const T* x,
   lanes<T> sum[columns] = {};
   for (int c = 0; c < columns; ++c) factor[c] = alpha * x[c];
   int64_t i = 0;
+  constexpr int64_t ahead = 1024 / sizeof(T);  // the processor doesn't foresee the next page
   for (; i + lane_count<T> <= n; i += lane_count<T>) {
     pack<T> result = pack<T>::load(y + i);
     const lanes<T> ui = load_lanes<T>(u + i);
     for (int c = 0; c < columns; ++c) {
+      __builtin_prefetch(a + i + c * lda + ahead);
       const lanes<T> element = load_lanes<T>(a + i + c * lda);
       result.v += factor[c] * element;
       sum[c] += element * ui;
@@ -39,15 +41,6 @@ void multiply_both_ways(int64_t n, T alpha, const T* a, int64_t lda, const T* x,
     for (int64_t k = 0; k < lane_count<T>; ++k) single[c] += sum[c][k];
     v[c] += alpha * single[c];
   }
-}
-
-/// A(:, j) = alpha y(j) x + A(:, j)
-template <class T>
-void update_column(char uplo, int64_t n, int64_t j, T alpha, const T* x, int64_t incx, const T* y, int64_t incy, T* a,
-                   int64_t lda) {
-  const range rows = stored_rows(uplo, n, j);
-  orvo_blas_xaxpy(rows.size(), alpha * *orvo_blas_l1_part_base(y, j, 1, n, incy),
-                  orvo_blas_l1_part_base(x, rows.first, rows.size(), n, incx), incx, a + rows.first + j * lda, 1);
 }
 
 }  // namespace
@@ -80,15 +73,27 @@ void orvo_blas_xsymv_kernel(char uplo, int64_t n, range columns, T alpha, const 
 template <class T>
 void orvo_blas_xsyr_in_thread(char uplo, int64_t n, range columns, T alpha, const T* x, int64_t incx, T* a,
                               int64_t lda) {
-  for (int64_t j = columns.first; j < columns.last; ++j) update_column(uplo, n, j, alpha, x, incx, x, incx, a, lda);
+  x = orvo_blas_l1_part_base(x, 0, 1, n, incx);
+  for (int64_t j = columns.first; j < columns.last; ++j) {
+    const T factor = alpha * x[j * incx];
+    if (factor == 0) continue;
+    T* column = a + j * lda;
+    const range rows = stored_rows(uplo, n, j);
+    for (int64_t i = rows.first; i < rows.last; ++i) column[i] += factor * x[i * incx];
+  }
 }
 
 template <class T>
 void orvo_blas_xsyr2_in_thread(char uplo, int64_t n, range columns, T alpha, const T* x, int64_t incx, const T* y,
                                int64_t incy, T* a, int64_t lda) {
+  x = orvo_blas_l1_part_base(x, 0, 1, n, incx);
+  y = orvo_blas_l1_part_base(y, 0, 1, n, incy);
   for (int64_t j = columns.first; j < columns.last; ++j) {
-    update_column(uplo, n, j, alpha, x, incx, y, incy, a, lda);
-    update_column(uplo, n, j, alpha, y, incy, x, incx, a, lda);
+    const T along_x = alpha * y[j * incy], along_y = alpha * x[j * incx];
+    if (along_x == 0 && along_y == 0) continue;
+    T* column = a + j * lda;
+    const range rows = stored_rows(uplo, n, j);
+    for (int64_t i = rows.first; i < rows.last; ++i) column[i] += along_x * x[i * incx] + along_y * y[i * incy];
   }
 }
 

@@ -1,5 +1,5 @@
 // Matrix-vector operations beside the threaded OpenBLAS, in GB/s of matrix elements read, and written where they are.
-// With a name (dsymv) only that operation.
+// With arguments (dsyr2 8000) only the lines that contain them.
 #include <cstring>
 #include <string>
 
@@ -9,14 +9,15 @@
 
 using namespace orvo::bench;
 
-static std::string only;
+static std::vector<std::string> wanted;
 
 /// Ours beside the routine of the same name: call(routine) calls either; `bytes` of the matrix pass the memory bus.
 template <class Routine, class Call>
 static void measure(const std::string& name, const std::string& size, double bytes, Routine* ours, Call&& call) {
-  if (!only.empty() && only != name.substr(0, name.find(' '))) return;
+  const std::string line = name + " " + size + " ";
+  if (!std::all_of(wanted.begin(), wanted.end(), [&](auto& w) { return line.find(w + " ") != line.npos; })) return;
   auto* theirs = rival<Routine>((name.substr(0, name.find(' ')) + "_").c_str());
-  report((name + " " + size).c_str(), bytes * 1e-9, "GB/s", compare([&] { call(ours); }, [&] { call(theirs); }, 0.3));
+  report(line.c_str(), bytes * 1e-9, "GB/s", compare([&] { call(ours); }, [&] { call(theirs); }, 0.3));
 }
 
 static const int64_t one = 1;
@@ -73,7 +74,7 @@ static void one_sided(const std::string& name, Trmv* trmv) {
 }
 
 int main(int count, char** arguments) {
-  if (count > 1) only = arguments[1];
+  wanted.assign(arguments + 1, arguments + count);
   general<float>("s", orvo_blas_sgemv, "ger", orvo_blas_sger);
   general<double>("d", orvo_blas_dgemv, "ger", orvo_blas_dger);
   general<orvo_complex8>("c", orvo_blas_cgemv, "geru", orvo_blas_cgeru);
