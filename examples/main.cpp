@@ -38,6 +38,7 @@ void show_threads() {
 int main() {
   show_threads();
   show_level1();
+  show_level2();
   show_level3();
   show_sparse();
 }

@@ -12,5 +12,6 @@ void show(const char* operation, const char* size, const std::function<void()>& 
 // the families, in the order of the page
 void show_threads();
 void show_level1();
+void show_level2();
 void show_level3();
 void show_sparse();
