@@ -25,11 +25,11 @@ static void orvo_blas_symv(char uplo, int64_t n, T alpha, const T* a, int64_t ld
     if (!copy) return whole();
     orvo_blas_xcopy(n, x, incx, copy.data(), 1);
   }
-  const auto part = [&](int64_t t, int64_t team, T* target) {
-    orvo_blas_xsymv_kernel(uplo, n, split_triangle(upper(uplo) == 'U', n, team, t), alpha, a, lda,
+  const auto part = [&](int64_t p, int64_t parts, T* target) {
+    orvo_blas_xsymv_kernel(uplo, n, split_triangle(upper(uplo) == 'U', n, parts, p), alpha, a, lda,
                            copy ? copy.data() : x, target);
   };
-  sum_partial_vectors(threads, n, beta, y, incy, part, whole);
+  sum_partial_vectors(threads, n * n / 2, n, beta, y, incy, part, whole);
 }
 
 #define EXPORT_SYMV(p, T)                                                                                      \

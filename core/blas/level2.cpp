@@ -33,7 +33,7 @@ static void add_columns(int64_t m, const T* factor, const T* a, int64_t lda, int
 }
 
 /// Whether A is some rows of a larger matrix. The processor doesn't foresee the jump from one column to the next.
-static bool is_slab(int64_t m, int64_t lda) { return m >= 64 && lda >= 2 * m; }
+static bool is_slab(int64_t m, int64_t lda) { return m >= 8 && lda >= 2 * m; }
 
 /// y = alpha A x + beta y, y contiguous
 template <class T>

@@ -42,9 +42,9 @@ TYPED_TEST(gemv, any_shape_letter_factor_and_increment) {
     SCOPED_TRACE(threads);
     const with_threads team(threads);
     for (const char trans : {'N', 'T', 'C'}) {
-      // one element, small, both sides divided, y in one part of all, x divided
+      // one element, small, both sides divided, by quarters, y in one part of all, x divided
       for (const auto& [m, n] :
-           {std::pair{1, 1}, {7, 40}, {301, 259}, {20, 2000}, {2000, 20}, {20011, 11}, {11, 20011}}) {
+           {std::pair{1, 1}, {7, 40}, {301, 259}, {1003, 531}, {20, 2000}, {2000, 20}, {20011, 11}, {11, 20011}}) {
         check(trans, m, n, T(0.5), T(0), 1, 1);
         check(trans, m, n, T(2), T(-1.5), -1, 2);
         check(trans, m, n, T(1), T(1), 3, -2);
