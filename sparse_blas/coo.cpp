@@ -14,11 +14,13 @@ using orvo::range;
 
 namespace {
 
-/// Which rows of C the threads own: as many entries add to one's rows as to another's, going by a sample of them.
+/// Which rows of C the threads own: as many entries add to one's rows as to another's, going by a sample of them. Rows
+/// are owned in whole pages, so that a short table tells the owner.
 class row_shares {
  public:
   template <class T, class I>
   row_shares(orvo_spblas_kernel_code code, const orvo_spblas_coo_arrays<T, I>& a, int64_t length) : length_(length) {
+    while (length >> page_bits >= most) ++page_bits;
     const entry_rule rule = rule_of(code);
     const int64_t step = std::max<int64_t>(64, orvo::ceil_div(a.nnz, most));
     for (int64_t p = 0; p < a.nnz; p += step) {
@@ -29,12 +31,14 @@ class row_shares {
   }
   range operator()(int64_t team, int64_t t) const { return {boundary(team, t), boundary(team, t + 1)}; }
 
+  static constexpr int64_t most = 1024;
+  int page_bits = 0;
+
  private:
   int64_t boundary(int64_t team, int64_t t) const {
     if (t == 0 || t == team) return t == 0 ? 0 : length_;
-    return std::min(length_, rows_[t * count_ / team]);
+    return std::min(length_, rows_[t * count_ / team] >> page_bits << page_bits);
   }
-  static constexpr int64_t most = 1024;
   int64_t length_, count_ = 0, rows_[most];
 };
 
@@ -64,12 +68,46 @@ class compressed_rows {
   }
   /// Else they are copied. False without memory.
   bool sort() {
-    indx_ = orvo::work_buffer<I>(std::max<int64_t>(a_.nnz, 1));
-    val_ = orvo::work_buffer<T>(std::max<int64_t>(a_.nnz, 1));
-    if (!pntr_ || !indx_ || !val_) return false;
+    const int64_t nnz = std::max<int64_t>(a_.nnz, 1);
+    indx_ = orvo::work_buffer<I>(nnz), val_ = orvo::work_buffer<T>(nnz);
+    const orvo::work_buffer<I> row(nnz), column(nnz);
+    const orvo::work_buffer<T> value(nnz);
+    const orvo::work_buffer<int64_t> counts(2 * threads_ * threads_);
+    if (!pntr_ || !indx_ || !val_ || !row || !column || !value || !counts) return false;
+
+    // Each thread deals its part of the entries to the owners of their rows, then it brings those that it got in order.
     const row_shares share({operation::n, matrix_type::g}, a_, a_.rows);
+    pntr_[0] = 0;
     orvo::run_team(threads_, [&](int64_t t, int64_t team) {
-      orvo_spblas_coo_to_csr(a_, share(team, t), pntr_.data(), indx_.data(), val_.data());
+      const range mine = orvo::split_even(a_.nnz, team, t);
+      int32_t owners[row_shares::most];
+      for (int32_t o = 0; o < team; ++o) {
+        const range own = share(team, o);
+        for (int64_t i = own.first; i < own.last; i += int64_t{1} << share.page_bits) owners[i >> share.page_bits] = o;
+      }
+      const auto owner = [&](int64_t p) { return owners[(int64_t{a_.rowind[p]} - a_.base) >> share.page_bits]; };
+
+      int64_t *count = &counts[t * team], *next = &counts[(team + t) * team];
+      std::fill_n(count, team, 0);
+      for (int64_t p = mine.first; p < mine.last; ++p) ++count[owner(p)];
+      orvo::team_barrier(team);
+      range got{0, 0};
+      for (int64_t o = 0, place = 0; o < team; ++o) {
+        if (o == t) got.first = place;
+        for (int64_t from = 0; from < team; ++from) {
+          if (from == t) next[o] = place;
+          place += counts[from * team + o];
+        }
+        if (o == t) got.last = place;
+      }
+      for (int64_t p = mine.first; p < mine.last; ++p) {
+        const int64_t to = next[owner(p)]++;
+        row[to] = a_.rowind[p], column[to] = a_.colind[p], value[to] = a_.val[p];
+      }
+      orvo::team_barrier(team);
+      orvo_spblas_coo_to_csr<T, I>({a_.rows, a_.cols, got.size(), a_.base, value.data() + got.first,
+                                    row.data() + got.first, column.data() + got.first},
+                                   share(team, t), static_cast<I>(got.first), pntr_.data(), indx_.data(), val_.data());
     });
     a_.base = 0, a_.colind = indx_.data(), a_.val = val_.data();
     return true;

@@ -54,10 +54,9 @@ void orvo_spblas_coo_mmout_par(orvo_spblas_kernel_code code, const orvo_spblas_c
                                range rows, T alpha, dense<const T> b, dense<T> c, int64_t n) {
   const entry_rule rule = rule_of(code);
   const bool lower = code.tri == triangle::l;
-  const I *high = lower ? a.rowind : a.colind, *low = lower ? a.colind : a.rowind;
-  if (code.type == matrix_type::g) high = low;  // wherever they stand
-
   const auto add = [&](direction<T, I> d) {
+    const I *high = lower ? a.rowind : a.colind, *low = lower ? a.colind : a.rowind;
+    if (code.type == matrix_type::g) high = low = d.target;  // wherever they stand
     const window<I> targets(rows.first + a.base, rows.size());
     for (int64_t q = 0; q < n; ++q) {
       const T* __restrict x = b.at(0, q);
@@ -96,24 +95,17 @@ void orvo_spblas_coo_row_starts(const orvo_spblas_coo_arrays<T, I>& a, range ent
 }
 
 template <class T, class I>
-void orvo_spblas_coo_to_csr(const orvo_spblas_coo_arrays<T, I>& a, range rows, I* pntr, I* indx, T* val) {
-  const auto for_each_entry = [&, some = window<I>(rows.first + a.base, rows.size())](auto&& visit) {
-    for_each_chosen(
-        {0, a.nnz}, [&](int64_t p) { return some.holds(a.rowind[p]); }, visit);
-  };
+void orvo_spblas_coo_to_csr(const orvo_spblas_coo_arrays<T, I>& a, range rows, I place, I* pntr, I* indx, T* val) {
   // The entries are counted, then each row's place for the next one moves from its beginning to its end.
-  I* next = pntr + 1 - a.base;
-  std::fill_n(pntr + 1 + rows.first, rows.size(), I(0));
-  for_each_entry([&](int64_t p) { ++next[a.rowind[p]]; });
-  I place = 0;
-  for (int64_t p = 0; p < a.nnz; ++p) place += a.rowind[p] < rows.first + a.base;
-  if (rows.first == 0) pntr[0] = 0;
-  for (int64_t i = rows.first; i < rows.last; ++i) place += std::exchange(pntr[i + 1], place);
-  for_each_entry([&](int64_t p) {
-    const I to = next[a.rowind[p]]++;
+  I* next = pntr + 1;
+  std::fill_n(next + rows.first, rows.size(), I(0));
+  for (int64_t p = 0; p < a.nnz; ++p) ++next[a.rowind[p] - a.base];
+  for (int64_t i = rows.first; i < rows.last; ++i) place += std::exchange(next[i], place);
+  for (int64_t p = 0; p < a.nnz; ++p) {
+    const I to = next[a.rowind[p] - a.base]++;
     indx[to] = a.colind[p] - a.base;
     val[to] = a.val[p];
-  });
+  }
 }
 
 template <class T, class I>
@@ -142,7 +134,7 @@ void orvo_spblas_coo_smout_par(orvo_spblas_kernel_code code, const orvo_spblas_c
   template void orvo_spblas_coo_mmout_par(orvo_spblas_kernel_code, const orvo_spblas_coo_arrays<T, I>&, range, range, \
                                           T, dense<const T>, dense<T>, int64_t);                                      \
   template void orvo_spblas_coo_row_starts(const orvo_spblas_coo_arrays<T, I>&, range, I*);                           \
-  template void orvo_spblas_coo_to_csr(const orvo_spblas_coo_arrays<T, I>&, range, I*, I*, T*);                       \
+  template void orvo_spblas_coo_to_csr(const orvo_spblas_coo_arrays<T, I>&, range, I, I*, I*, T*);                    \
   template void orvo_spblas_coo_smout_par(orvo_spblas_kernel_code, const orvo_spblas_coo_arrays<T, I>&, dense<T>,     \
                                           int64_t);
 ORVO_SPBLAS_FOR_EACH_MATRIX(ORVO_INSTANTIATE)

@@ -17,11 +17,12 @@ ORVO_CORE_API void orvo_spblas_coo_mmout_par(orvo_spblas_kernel_code code, const
 template <class T, class I>
 ORVO_CORE_API void orvo_spblas_coo_row_starts(const orvo_spblas_coo_arrays<T, I>& a, orvo::range entries, I* pntr);
 
-/// Some rows of the matrix in compressed rows, counted from 0: row i holds pntr[i] to pntr[i + 1] - 1 of indx and val,
-/// in their old order. pntr has rows + 1 elements.
+/// Some rows of a matrix in compressed rows, counted from 0: row i holds pntr[i] to pntr[i + 1] - 1 of indx and val, in
+/// their old order. A holds the entries of these rows alone, of which the first one goes to `place`; the element of
+/// pntr for the first row belongs to the rows before.
 template <class T, class I>
-ORVO_CORE_API void orvo_spblas_coo_to_csr(const orvo_spblas_coo_arrays<T, I>& a, orvo::range rows, I* pntr, I* indx,
-                                          T* val);
+ORVO_CORE_API void orvo_spblas_coo_to_csr(const orvo_spblas_coo_arrays<T, I>& a, orvo::range rows, I place, I* pntr,
+                                          I* indx, T* val);
 
 /// C = op(A)^-1 C for n columns of C as orvo_spblas_csr_smout_par has it, with no memory to sort the entries in: every
 /// row looks through all of them.

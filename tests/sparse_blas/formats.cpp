@@ -15,6 +15,11 @@ ORVO_SPBLAS_DIA_SOLVES(ORVO_SPBLAS_OVERLOAD_FORM)
 ORVO_SPBLAS_SKY_PRODUCTS(ORVO_SPBLAS_OVERLOAD_FORM)
 ORVO_SPBLAS_SKY_SOLVES(ORVO_SPBLAS_OVERLOAD_FORM)
 
+ORVO_SPBLAS_CSR_PRODUCTS(ORVO_SPBLAS_OVERLOAD_FORM)
+ORVO_SPBLAS_CSR_SOLVES(ORVO_SPBLAS_OVERLOAD_FORM)
+ORVO_SPBLAS_BSR_PRODUCTS(ORVO_SPBLAS_OVERLOAD_FORM)
+ORVO_SPBLAS_BSR_SOLVES(ORVO_SPBLAS_OVERLOAD_FORM)
+
 enum class format { coo, dia, sky };
 std::ostream& operator<<(std::ostream& out, format f) { return out << (const char*[]){"coo", "dia", "sky"}[int(f)]; }
 constexpr format all_formats[] = {format::coo, format::dia, format::sky};
@@ -213,6 +218,48 @@ TYPED_TEST(sparse_formats, short_forms) {
           }
       }
     }
+}
+
+// Also those that have tests of their own: users change from one format to another.
+TYPED_TEST(sparse_formats, hold_the_same_matrix) {
+  using T = typename TypeParam::value;
+  using I = typename TypeParam::index;
+  auto stored = sparse_matrix<T>::random(12, 12);
+  stored.dominate_diagonal();
+  const I m = 12, lb = 3, blocks = m / lb;
+  const T alpha(2), beta(3);
+  const auto x = operand<T>::random(m, 1, false, 5), before = operand<T>::random(m, 1, false, 6);
+  const auto csr = to_csr<I>(stored, 1), csc = to_csc<I>(stored, 1), bsr = to_bsr<I>(stored, 1, lb);
+  for (const letters& l : {letters{'N', "TLNF"}, {'T', "TLNF"}, {'N', "TUUF"}, {'T', "TUNF"}}) {
+    const char *t = &l.transa, *d = l.matdescra.data();
+    const auto check = [&](const char* name, auto&& multiply, auto&& solve) {
+      auto y = before, z = before;
+      multiply(x.ptr(), &beta, y.ptr()), solve(x.ptr(), z.ptr());
+      EXPECT_TRUE(is_product(y, stored, l, alpha, x, beta, before)) << name << l.transa << l.matdescra;
+      EXPECT_TRUE(is_solution(z, stored, l, alpha, x)) << name << l.transa << l.matdescra;
+    };
+    const auto check_rows = [&](const char* name, const auto& a, auto&& mv, auto&& sv) {
+      const auto with_arrays = [&](auto&& run) {
+        return [&, run](auto... all) { run(a.val.data(), a.indx.data(), a.pntrb.data(), a.pntre(), all...); };
+      };
+      check(name, with_arrays(mv), with_arrays(sv));
+    };
+    check_rows(
+        "csr", csr, [&](auto... a) { csrmv(t, &m, &m, &alpha, d, a...); },
+        [&](auto... a) { csrsv(t, &m, &alpha, d, a...); });
+    check_rows(
+        "csc", csc, [&](auto... a) { cscmv(t, &m, &m, &alpha, d, a...); },
+        [&](auto... a) { cscsv(t, &m, &alpha, d, a...); });
+    check_rows(
+        "bsr", bsr, [&](auto... a) { bsrmv(t, &blocks, &blocks, &lb, &alpha, d, a...); },
+        [&](auto... a) { bsrsv(t, &blocks, &lb, &alpha, d, a...); });
+    for (const format f : all_formats)
+      this->with_arrays(f, stored, l, [&](auto routines, auto... a) {
+        check((const char*[]){"coo", "dia", "sky"}[int(f)],
+              [&](auto... all) { routines.mv(t, &m, &m, &alpha, d, a..., all...); },
+              [&](auto... all) { routines.sv(t, &m, &alpha, d, a..., all...); });
+      });
+  }
 }
 
 TYPED_TEST(sparse_formats, other_letters_and_empty_sizes) {
