@@ -19,21 +19,24 @@ void orvo_spblas_bsr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_b
   const auto elements = [&](range blocks) { return range{blocks.first * a.lb, blocks.last * a.lb}; };
   const auto share = [&](int64_t team, int64_t t) { return balanced_rows(a, team, t); };
 
+  const double work = static_cast<double>(a.entries()) * a.lb * a.lb;
   if (row_local(code)) {
-    orvo::run_team(std::min(budget.threads, a.rows), [&](int64_t t, int64_t team) {
+    orvo::run_team(product_team(budget, work * n, a.rows), [&](int64_t t, int64_t team) {
       const range mine = share(team, t);
       scale(beta, c, elements(mine), n);
       orvo_spblas_bsr_mmout_par(code, a, mine, alpha, b, c, n);
     });
     return;
   }
-  add_with_private_outputs(
-      private_output_team(budget, a.rows, csr_private_outputs), a.rows, 256, c, a.cols * a.lb, n, beta, share,
+  add_to_shared_rows(
+      budget, work, a.rows, c, a.cols * a.lb, n, beta, share,
       [&](range rows) {
         const range columns = column_window(a, rows);
         return elements(code.type == matrix_type::g ? columns : hull(rows, columns));
       },
-      [&](dense<T> out, range rows) { orvo_spblas_bsr_mmout_par(code, a, rows, alpha, b, out, n); });
+      [&](dense<T> out, range rows, range columns) {
+        orvo_spblas_bsr_mmout_par(code, a, rows, alpha, b.from_column(columns.first), out, columns.size());
+      });
 }
 
 template <class T, class I>
@@ -161,3 +164,10 @@ void orvo_spblas_orvo_cspblas_bsrtrsv(Arguments... arguments) {
 
 ORVO_SPBLAS_BSR_PRODUCTS(ORVO_SPBLAS_EXPORT_FORM)
 ORVO_SPBLAS_BSR_SOLVES(ORVO_SPBLAS_EXPORT_FORM)
+
+#define ORVO_INSTANTIATE(T, I)                                                                             \
+  template void orvo_spblas_bsr_mmout_omp(orvo_spblas_kernel_code, const orvo_spblas_bsr_arrays<T, I>&, T, \
+                                          dense<const T>, T, dense<T>, int64_t);                           \
+  template void orvo_spblas_bsr_smout_omp(orvo_spblas_kernel_code, const orvo_spblas_bsr_arrays<T, I>&, T, \
+                                          dense<const T>, dense<T>, int64_t);
+ORVO_SPBLAS_FOR_EACH_MATRIX(ORVO_INSTANTIATE)

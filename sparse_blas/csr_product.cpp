@@ -20,31 +20,22 @@ void orvo_spblas_csr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_c
     return code.type == matrix_type::d ? orvo::split_even(a.rows, team, t) : balanced_rows(a, team, t);
   };
 
+  const double work = code.type == matrix_type::d ? a.rows : a.entries();
   if (row_local(code)) {
-    orvo::run_team(std::min(budget.threads, a.rows), [&](int64_t t, int64_t team) {
+    orvo::run_team(product_team(budget, work * n, a.rows), [&](int64_t t, int64_t team) {
       orvo_spblas_csr_mmout_par(code, a, share(team, t), alpha, b, beta, c, n);
     });
     return;
   }
-  // Threads that own whole columns never meet, but each reads the whole matrix. Rows shorter than this would make
-  // them meet on cache lines.
-  const int64_t columns_each = c.by_rows() ? 256 / sizeof(T) : 1;
-  if (n >= budget.threads * columns_each) {
-    orvo::run_team(dense_product_team(budget, a.rows, n, n), [&](int64_t t, int64_t team) {
-      const range mine = orvo::split_even(n, team, t);
-      const dense<T> out = c.from_column(mine.first);
-      scale(beta, out, {0, a.cols}, mine.size());
-      orvo_spblas_csr_mmout_par(code, a, {0, a.rows}, alpha, b.from_column(mine.first), beta, out, mine.size());
-    });
-    return;
-  }
-  add_with_private_outputs(
-      private_output_team(budget, a.rows, csr_private_outputs), a.rows, 256, c, a.cols, n, beta, share,
+  add_to_shared_rows(
+      budget, work, a.rows, c, a.cols, n, beta, share,
       [&](range rows) {
         const range columns = column_window(a, rows);
         return code.type == matrix_type::g ? columns : hull(rows, columns);
       },
-      [&](dense<T> out, range rows) { orvo_spblas_csr_mmout_par(code, a, rows, alpha, b, beta, out, n); });
+      [&](dense<T> out, range rows, range columns) {
+        orvo_spblas_csr_mmout_par(code, a, rows, alpha, b.from_column(columns.first), beta, out, columns.size());
+      });
 }
 
 namespace {

@@ -1,7 +1,6 @@
 // The sum of two matrices in compressed rows and their product, again in compressed rows or dense.
 #include <atomic>
 
-#include "core/spblas/csr.hpp"
 #include "core/spblas/dense_block.hpp"
 #include "core/spblas/sparse_rows.hpp"
 #include "orvo/serv.h"
@@ -25,7 +24,7 @@ csr<T, I> from_one(int64_t rows, int64_t cols, const T* val, const I* indx, cons
 /// The matrix that is made, and what becomes of it
 template <class T, class I>
 struct result {
-  int64_t rows;
+  int64_t rows, cols;
   T* c;
   I *jc, *ic;
   int64_t nzmax;
@@ -33,30 +32,26 @@ struct result {
   I* info;
 };
 
-/// Runs make(row, marks) for all rows. They are dealt out in short runs, because rows differ in length, threads in
+/// Runs make(row, marks) for all rows. They are dealt out in short runs, because rows differ in length and threads in
 /// speed, and the marks of a short run stay in the cache.
-template <class ColumnsOf, class Make>
-void for_each_row(int64_t threads, int64_t rows, ColumnsOf&& columns_of, Make&& make) {
+template <class Make>
+void for_each_row(int64_t threads, int64_t rows, int64_t cols, Make&& make) {
   const int64_t length = std::clamp<int64_t>(rows / (8 * std::max<int64_t>(threads, 1)), 1, 16384);
   std::atomic<int64_t> next{0};
   orvo::run_team(threads, [&](int64_t, int64_t) {
-    column_marks marks;
-    for (int64_t first; (first = next.fetch_add(length, std::memory_order_relaxed)) < rows;) {
-      const range mine{first, std::min(first + length, rows)};
-      marks.cover(columns_of(mine));
-      for (int64_t row = mine.first; row < mine.last; ++row) make(row, marks);
-    }
+    column_marks marks(cols);
+    for (int64_t first; (first = next.fetch_add(length, std::memory_order_relaxed)) < rows;)
+      for (int64_t row = first; row < std::min(first + length, rows); ++row) make(row, marks);
   });
 }
 
-/// terms(row, add) names the rows that add up to a row of C, as add_rows takes them; columns_of(rows) tells between
-/// which columns some rows of C can have entries.
-template <class T, class I, class Terms, class ColumnsOf>
-void compute(int64_t request, int64_t threads, const result<T, I>& r, Terms&& terms, ColumnsOf&& columns_of) {
+/// terms(row, add) names the rows that add up to a row of C, as add_rows takes them.
+template <class T, class I, class Terms>
+void compute(int64_t request, int64_t threads, const result<T, I>& r, Terms&& terms) {
   const auto of_row = [&](int64_t row) { return [&terms, row](auto&& add) { terms(row, add); }; };
   *r.info = 0;
   if (request == 0 || request == 1) {
-    for_each_row(threads, r.rows, columns_of, [&](int64_t row, column_marks& marks) {
+    for_each_row(threads, r.rows, r.cols, [&](int64_t row, column_marks& marks) {
       const int64_t first = marks.next;
       marks.next = add_rows<true, T, I>(marks, first, nullptr, nullptr, of_row(row));
       r.ic[row + 1] = static_cast<I>(marks.next - first);
@@ -66,7 +61,7 @@ void compute(int64_t request, int64_t threads, const result<T, I>& r, Terms&& te
     for (int64_t row = 0; row < r.rows; ++row)
       if (r.ic[row + 1] - 1 > r.nzmax) return void(*r.info = static_cast<I>(row + 1));
   }
-  for_each_row(threads, r.rows, columns_of, [&](int64_t row, const column_marks& marks) {
+  for_each_row(threads, r.rows, r.cols, [&](int64_t row, const column_marks& marks) {
     const int64_t first = r.ic[row] - 1;
     const int64_t end = add_rows<false>(marks, first, r.c, r.jc, of_row(row));
     if (r.sorted) sort_entries(r.jc + first, r.c + first, end - first);
@@ -137,13 +132,10 @@ void orvo_spblas_orvo_csradd(const char* trans, const I* request, const I* /*sor
   }
   // A sum in one call stays on the calling thread.
   const int64_t threads = *request == 0 ? 1 : std::min<int64_t>(orvo_serv_get_max_threads(), *m);
-  compute(
-      *request, threads, result<T, I>{*m, c, jc, ic, *nzmax, true, info},
-      [&](int64_t row, auto&& add) {
-        add(left, row, [](T value) { return value; });
-        add(right, row, [&](T value) { return *beta * value; });
-      },
-      [&](range rows) { return orvo::hull(column_window(left, rows), column_window(right, rows)); });
+  compute(*request, threads, result<T, I>{*m, *n, c, jc, ic, *nzmax, true, info}, [&](int64_t row, auto&& add) {
+    add(left, row, [](T value) { return value; });
+    add(right, row, [&](T value) { return *beta * value; });
+  });
 }
 
 template <class T, class I>
@@ -166,13 +158,10 @@ void orvo_spblas_orvo_csrmultcsr(const char* trans, const I* request, const I* s
   }
   int64_t threads = std::min<int64_t>(orvo_serv_get_max_threads(), rows);
   if (*request == 0 && threads >= 3 && rows <= 5000 && orvo_serv_get_dynamic()) threads = 1;
-  compute(
-      *request, threads, result<T, I>{rows, c, jc, ic, *nzmax, sorted, info},
-      [&](int64_t row, auto&& add) {
-        for (int64_t p = left.begin(row); p < left.end(row); ++p)
-          add(right, int64_t{left.indx[p]} - 1, [factor = left.val[p]](T value) { return factor * value; });
-      },
-      [&](range some) { return column_window(right, column_window(left, some)); });
+  compute(*request, threads, result<T, I>{rows, *k, c, jc, ic, *nzmax, sorted, info}, [&](int64_t row, auto&& add) {
+    for (int64_t p = left.begin(row); p < left.end(row); ++p)
+      add(right, int64_t{left.indx[p]} - 1, [factor = left.val[p]](T value) { return factor * value; });
+  });
 }
 
 template <class T, class I>

@@ -19,7 +19,8 @@ void multiply(transposition trans, std::optional<description> kind, orvo_spblas_
   if (!kind) return scale(beta, c, {0, length}, n);
   const decoded product = decode<T>(trans, *kind);
   if (trans != transposition::n && !transposed(product.code)) std::swap(a.rows, a.cols);  // as many rows as C has
-  orvo::run_team(std::min(thread_budget::now().threads, length), [&](int64_t t, int64_t team) {
+  const double work = static_cast<double>(length) * a.ndiag * n;
+  orvo::run_team(product_team(thread_budget::now(), work, length), [&](int64_t t, int64_t team) {
     orvo_spblas_dia_mmout_par(product.code, a, orvo::split_even(length, team, t), product.sign(alpha), b, beta, c, n);
   });
 }

@@ -15,62 +15,67 @@
 
 namespace orvo::spblas {
 
+/// Where the threads of a product add to their rows of y directly and how far their copies of it reach, in pages of
+/// rows: each thread owns the pages that lie along its things.
+struct copy_plan {
+  int64_t threads, things, length;
+  int64_t page = std::clamp<int64_t>(length / (16 * threads), 16, 1024);  // rows
+  int64_t pages = ceil_div(length, page);
+  int64_t before = 0, after = 0;  // pages by which copies reach beyond what their threads own
+
+  range pages_of(range rows) const { return {rows.first / page, ceil_div(rows.last, page)}; }
+  range rows_of(int64_t p) const { return {p * page, std::min((p + 1) * page, length)}; }
+  range along(range some) const {
+    return {split_even(pages, things, some.first).first, split_even(pages, things, some.last).first};
+  }
+  /// Makes copies reach as far as these things do.
+  void reach(range some, range touched) {
+    const range own = along(some), there = pages_of(touched);
+    if (there.empty()) return;
+    before = std::max(before, own.first - there.first + 1);
+    after = std::max(after, there.last - own.last + 1);
+  }
+  /// From a page in one copy to the same page in the next one
+  int64_t step() const { return std::min(before + after, pages); }
+  int64_t copied_rows() const { return (pages + before + threads * step()) * page; }
+};
+
 /// y = beta y + what `things` rows, block rows or entries of a matrix add to it; y has `length` rows and n columns.
 ///
 ///   share(parts, t)        the things of thread t
 ///   touched(some things)   the rows of y between which they add
 ///   add_to(out, some)      adds them to out, which is y or has the shape of y
 ///
-/// Each thread owns the pages of y that lie along its things and adds to them directly, chunk by chunk. A chunk that
-/// reaches beyond them goes to a copy of its own, whose pages the owners collect in the order of the threads: the
-/// result depends on the size of the team alone. Some chunks tell beforehand how far the copies must reach, which for a
-/// banded matrix is a little beside each boundary and for a scattered one everywhere; the few that reach further still
-/// are added at the end, one thread after another. Without memory one thread does everything.
+/// Each thread adds to its own pages of y directly, chunk by chunk. A chunk that reaches beyond them goes to a copy of
+/// its own, whose pages the owners collect in the order of the threads: the result depends on the size of the team
+/// alone. The few chunks that reach further than the plan expects are added at the end, one thread after another.
+/// Without memory one thread does everything.
 template <class T, class Share, class Touched, class AddTo>
-void add_with_private_outputs(int64_t threads, int64_t things, int64_t chunk, dense<T> y, int64_t length, int64_t n,
-                              T beta, Share&& share, Touched&& touched, AddTo&& add_to) {
-  const int64_t page = std::clamp<int64_t>(length / (16 * threads), 16, 1024);  // rows
-  const int64_t pages = ceil_div(length, page);
-  const auto pages_of = [=](range rows) { return range{rows.first / page, ceil_div(rows.last, page)}; };
-  const auto rows_of = [=](int64_t p) { return range{p * page, std::min((p + 1) * page, length)}; };
-  const auto along = [=](range some) {
-    return range{split_even(pages, things, some.first).first, split_even(pages, things, some.last).first};
-  };
-
-  // Pages by which the copies reach beyond what their threads own. The samples lie where the work is, so that little of
-  // it is left for the end.
-  int64_t before = 0, after = 0;
-  for (int64_t sample = 0; threads > 1 && sample < 32 && before + after < pages; ++sample) {
-    const int64_t middle = share(32, sample).last;
-    const range some{std::max<int64_t>(middle - chunk / 2, 0), std::min(middle + chunk / 2, things)};
-    const range own = along(some), there = pages_of(touched(some));
-    if (there.empty()) continue;
-    before = std::max(before, own.first - there.first + 1);
-    after = std::max(after, there.last - own.last + 1);
-  }
-  const int64_t step = std::min(before + after, pages);  // from a page in one copy to the same page in the next one
-
+void add_with_copies(const copy_plan& plan, int64_t chunk, dense<T> y, int64_t n, T beta, Share&& share,
+                     Touched&& touched, AddTo&& add_to) {
+  const int64_t threads = plan.threads, pages = plan.pages, step = plan.step();
   work_buffer<T> copies;
   work_buffer<uint8_t> marks;  // open pages of each copy, scaled pages of y, chunks left for the end
   int64_t size;
-  if (threads > 1 && !__builtin_mul_overflow((pages + before + threads * step) * page, n, &size)) {
+  if (threads > 1 && !__builtin_mul_overflow(plan.copied_rows(), n, &size)) {
     copies = work_buffer<T>(size);
-    marks = work_buffer<uint8_t>((threads + 1) * pages + things / chunk + threads);
+    marks = work_buffer<uint8_t>((threads + 1) * pages + plan.things / chunk + threads);
   }
   if (!copies || !marks) {
-    scale(beta, y, {0, length}, n);
-    add_to(y, range{0, things});
+    scale(beta, y, {0, plan.length}, n);
+    add_to(y, range{0, plan.things});
     return;
   }
   const auto copy = [&](int64_t t) {
-    const int64_t shift = (before + t * step) * page;
-    return y.by_rows() ? dense<T>{copies.data() + shift * n, n, 1} : dense<T>{copies.data() + shift, 1, size / n};
+    const int64_t shift = (plan.before + t * step) * plan.page;
+    return y.column_step == 1 ? dense<T>{copies.data() + shift * n, n, 1}
+                              : dense<T>{copies.data() + shift, 1, size / n};
   };
   std::atomic<bool> any_late{false};
 
   run_team(threads, [&](int64_t t, int64_t team) {
-    const range mine = share(team, t), own = along(mine);
-    const range reach = step == pages ? range{0, pages} : range{own.first - before, own.last + after};
+    const range mine = share(team, t), own = plan.along(mine);
+    const range reach = step == pages ? range{0, pages} : range{own.first - plan.before, own.last + plan.after};
     uint8_t *copied = &marks[t * pages], *scaled = &marks[threads * pages];
     uint8_t* late = &marks[(threads + 1) * pages + mine.first / chunk + t];
     std::fill_n(copied, pages, 0);
@@ -78,7 +83,7 @@ void add_with_private_outputs(int64_t threads, int64_t things, int64_t chunk, de
     // A page is cleared or scaled just before the first thing adds to it: then it is in the cache already.
     const auto open = [&](uint8_t* opened, range some, T factor, dense<T> out) {
       for (int64_t p = some.first; p < some.last; ++p)
-        if (!std::exchange(opened[p], 1)) scale(factor, out, rows_of(p), n);
+        if (!std::exchange(opened[p], 1)) scale(factor, out, plan.rows_of(p), n);
     };
     const auto for_each_chunk = [&](auto&& run) {
       for (int64_t first = mine.first, i = 0; first < mine.last; first += chunk, ++i)
@@ -86,13 +91,13 @@ void add_with_private_outputs(int64_t threads, int64_t things, int64_t chunk, de
     };
 
     for_each_chunk([&](range some, uint8_t& is_late) {
-      const range there = pages_of(touched(some));
+      const range there = plan.pages_of(touched(some));
       is_late = false;
       if (there.empty()) return;
-      if (own.first <= there.first && there.last <= own.last) {
+      if (own.holds(there)) {
         open(scaled, there, beta, y);
         add_to(y, some);
-      } else if (reach.first <= there.first && there.last <= reach.last) {
+      } else if (reach.holds(there)) {
         open(copied, there, T(0), copy(t));
         add_to(copy(t), some);
       } else {
@@ -104,11 +109,47 @@ void add_with_private_outputs(int64_t threads, int64_t things, int64_t chunk, de
 
     for (int64_t p = own.first; p < own.last; ++p)
       for (int64_t other = 0; other < team; ++other)
-        if (marks[other * pages + p]) add<T>(copy(other), y, rows_of(p), n);
+        if (marks[other * pages + p]) add<T>(copy(other), y, plan.rows_of(p), n);
     for (int64_t turn = 0; any_late && turn < team; ++turn) {
       team_barrier(team);
       if (turn == t) for_each_chunk([&](range some, uint8_t is_late) { is_late ? add_to(y, some) : void(); });
     }
+  });
+}
+
+/// The same on a plan of its own. add_to(out, some things, some columns) adds to out, which is those columns of y or of
+/// a copy; `work` counts multiplications for one column.
+///
+/// When there are many columns, threads own columns in place of rows: then they never meet, but each reads the whole
+/// matrix. Else some chunks tell how far the copies must reach, which for a banded matrix is a little beside each
+/// boundary and for a scattered one everywhere. They lie where the work is, so that little of it is left for the end.
+template <class T, class Share, class Touched, class AddTo>
+void add_to_shared_rows(thread_budget budget, double work, int64_t things, dense<T> y, int64_t length, int64_t n,
+                        T beta, Share&& share, Touched&& touched, AddTo&& add_to) {
+  const int64_t unit = y.by_rows() ? 64 / sizeof(T) : 1;  // or threads would meet on cache lines
+  if (n > 1 && n >= budget.threads * unit) {
+    run_team(product_team(budget, work * n, ceil_div(n, unit)), [&](int64_t t, int64_t team) {
+      const range mine = split_granules(n, unit, team, t);
+      if (mine.empty()) return;
+      const dense<T> out = y.from_column(mine.first);
+      scale(beta, out, {0, length}, mine.size());
+      add_to(out, range{0, things}, mine);
+    });
+    return;
+  }
+
+  constexpr int64_t chunk = 256, samples = 32;
+  copy_plan plan{private_output_team(budget, things, csr_private_outputs), things, length};
+  for (int64_t i = 0; plan.threads > 1 && i < samples && plan.step() < plan.pages; ++i) {
+    const int64_t middle = share(samples, i).last;
+    const range some{std::max<int64_t>(middle - chunk / 2, 0), std::min(middle + chunk / 2, things)};
+    plan.reach(some, touched(some));
+  }
+  // Rather read the matrix a few times than take much more memory than y has.
+  const int64_t columns = plan.threads > 1 ? ceil_div(4 * length * n, plan.copied_rows()) : n;
+  in_blocks({0, n}, columns, [&](range some) {
+    add_with_copies(plan, chunk, y.from_column(some.first), some.size(), beta, share, touched,
+                    [&](dense<T> out, range things_) { add_to(out, things_, some); });
   });
 }
 

@@ -23,8 +23,9 @@ void multiply(const char* transa, const char* matdescra, int64_t m, int64_t n, i
 
   const int64_t length = trans == transposition::n ? m : k;
   const orvo_spblas_sky_arrays<T, I> a{alpha == T(0) ? 0 : std::min(m, k), val, pntr};
-  add_with_private_outputs(
-      private_output_team(thread_budget::now(), a.rows, csr_private_outputs), a.rows, 256, c, length, n, beta,
+  const double stored = a.rows == 0 ? 0 : pntr[a.rows] - pntr[0];
+  add_to_shared_rows(
+      thread_budget::now(), stored, a.rows, c, length, n, beta,
       [&](int64_t team, int64_t t) {
         if (code.type == matrix_type::d) return orvo::split_even(a.rows, team, t);
         const auto work = [&](int64_t i) { return int64_t{pntr[i]} + i; };
@@ -36,7 +37,10 @@ void multiply(const char* transa, const char* matdescra, int64_t m, int64_t n, i
           for (int64_t i = rows.first; i < rows.last; ++i) touched = hull(touched, a.columns(i));
         return touched;
       },
-      [&](dense<T> out, range rows) { orvo_spblas_sky_mmout_par(code, a, rows, product.sign(alpha), b, out, n); });
+      [&](dense<T> out, range rows, range columns) {
+        orvo_spblas_sky_mmout_par(code, a, rows, product.sign(alpha), b.from_column(columns.first), out,
+                                  columns.size());
+      });
 }
 
 /// C = alpha op(A)^-1 B for an m x m matrix A. With alpha zero neither A nor B is read.

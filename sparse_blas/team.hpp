@@ -11,8 +11,11 @@ namespace orvo::spblas {
 struct thread_budget {
   int64_t threads;
   bool dynamic;
+  int64_t cores = 1;  // of one processor
 
-  static thread_budget now() { return {orvo_serv_get_max_threads(), orvo_serv_get_dynamic() != 0}; }
+  static thread_budget now() {
+    return {orvo_serv_get_max_threads(), orvo_serv_get_dynamic() != 0, orvo_serv_get_ncorespercpu()};
+  }
 };
 
 /// Products whose threads may add into the same elements, and so need outputs of their own
@@ -27,10 +30,15 @@ constexpr int64_t private_output_team(thread_budget budget, int64_t things, priv
   return std::max<int64_t>(1, std::min(budget.threads, deserved));
 }
 
-/// Products with n dense columns that are divided by columns, or by the rows of the result
-constexpr int64_t dense_product_team(thread_budget budget, int64_t rows, int64_t n, int64_t parts) {
-  if (budget.threads < 2 || n < 2 || (budget.dynamic && rows < 100)) return 1;
-  return std::clamp<int64_t>(parts, 1, budget.threads);
+/// Products whose threads never meet: `work` counts multiplications. Beyond a processor's cores a thread must have more
+/// to do.
+constexpr int64_t product_team(thread_budget budget, double work, int64_t parts) {
+  const double cores = static_cast<double>(budget.cores);
+  const double deserved = !budget.dynamic        ? budget.threads
+                          : work < 400 * cores   ? work / 400
+                          : work < 10000 * cores ? cores
+                                                 : work / 5000;
+  return std::max<int64_t>(1, std::min({budget.threads, parts, static_cast<int64_t>(std::min(deserved, 1e9))}));
 }
 
 /// Solves with n right-hand sides, divided by columns: each thread reads the whole matrix.

@@ -3,17 +3,28 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 
 #include "core/serv/services.hpp"
 #include "core/test_seam.h"
 
 orvo_test_seam orvo_core_seam;
 
-void* orvo_serv_allocate(size_t bytes, size_t alignment) {
+/// Counts an allocation; false when the test seam wants it to fail.
+static bool may_allocate() {
   orvo_test_seam& seam = orvo_core_seam;
   const int64_t fail = seam.fail_allocation.load(std::memory_order_relaxed);
   const int64_t number = seam.allocations.fetch_add(1, std::memory_order_relaxed);
-  if (fail >= 0 && number >= fail && number < fail + seam.fail_count) return nullptr;
+  return fail < 0 || number < fail || number >= fail + seam.fail_count;
+}
+
+static void* count_block(void* block) {
+  if (block) orvo_core_seam.live_blocks.fetch_add(1, std::memory_order_relaxed);
+  return block;
+}
+
+void* orvo_serv_allocate(size_t bytes, size_t alignment) {
+  if (!may_allocate()) return nullptr;
   if (alignment < sizeof(void*)) alignment = alignof(std::max_align_t);
   // Blocks from this size on go back to the system when they are released, and each call has them mapped anew. In pages
   // of the usual size that takes longer than most work on them.
@@ -22,8 +33,16 @@ void* orvo_serv_allocate(size_t bytes, size_t alignment) {
   void* block = nullptr;
   if (posix_memalign(&block, alignment, bytes ? bytes : 1) != 0) return nullptr;
   if (bytes >= mapped_anew) madvise(block, bytes, MADV_HUGEPAGE);
-  seam.live_blocks.fetch_add(1, std::memory_order_relaxed);
-  return block;
+  return count_block(block);
+}
+
+void* orvo_serv_calloc(size_t count, size_t size, size_t alignment) {
+  // The system's own zeroed pages cost nothing until they are touched, but come with the default alignment only.
+  if (alignment <= alignof(std::max_align_t)) return may_allocate() ? count_block(calloc(count, size)) : nullptr;
+  size_t bytes;
+  if (__builtin_mul_overflow(count, size, &bytes)) return nullptr;
+  void* block = orvo_serv_allocate(bytes, alignment);
+  return block ? memset(block, 0, bytes) : nullptr;
 }
 
 void orvo_serv_deallocate(void* block) {

@@ -15,6 +15,8 @@ ORVO_CORE_API void* orvo_serv_allocate(size_t bytes, size_t alignment);
 ORVO_CORE_API void orvo_serv_deallocate(void* block);
 ORVO_CORE_API void* orvo_serv_malloc(size_t bytes, size_t alignment);
 ORVO_CORE_API void orvo_serv_free(void* block);
+/// `count` elements of `size` bytes, all zero. With alignment 0 large blocks take memory only where they are touched.
+ORVO_CORE_API void* orvo_serv_calloc(size_t count, size_t size, size_t alignment);
 /// For a null block prints a warning that names the routine and returns 1; otherwise returns 0.
 ORVO_CORE_API int orvo_serv_check_ptr_and_warn(const void* block, const char* routine);
 /// The same without the warning.

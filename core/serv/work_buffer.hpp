@@ -17,6 +17,12 @@ class work_buffer {
     if (count >= 0 && !__builtin_mul_overflow(static_cast<size_t>(count), sizeof(T), &bytes))
       data_ = static_cast<T*>(orvo_serv_allocate(bytes, alignment));
   }
+  /// `count` zeros, which take memory only where they are touched
+  static work_buffer zeroed(int64_t count) {
+    work_buffer buffer;
+    if (count >= 0) buffer.data_ = static_cast<T*>(orvo_serv_calloc(static_cast<size_t>(count), sizeof(T), 0));
+    return buffer;
+  }
   work_buffer(work_buffer&& other) noexcept : data_(std::exchange(other.data_, nullptr)) {}
   work_buffer& operator=(work_buffer&& other) noexcept {
     std::swap(data_, other.data_);

@@ -75,6 +75,7 @@ void csr_panel(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>&
 
   for (int64_t i = rows.first; i < rows.last; ++i) {
     T sum[width] = {}, scattered[width] = {}, on_diagonal = T(0);
+    bool has_diagonal = code.diag == diagonal::u;  // or an infinity in b would become a NaN
     if constexpr (s.scatter)
       for (int q = 0; q < width; ++q) scattered[q] = mirrored * b[cols.at(i, q, ldb)];
 
@@ -89,7 +90,7 @@ void csr_panel(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>&
         const T value = a.val[p];
         if constexpr (s.triangular) {
           const int64_t distance = j - i;
-          if (distance == 0) on_diagonal += value;
+          if (distance == 0) on_diagonal += value, has_diagonal |= code.type != matrix_type::a;
           if (distance == 0 || (distance ^ side) >= 0) return;
         }
         if constexpr (s.gather) {
@@ -107,7 +108,7 @@ void csr_panel(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>&
       for_each_entry(a, entries, use);
     }
     if constexpr (s.triangular)
-      if (i < order) {
+      if (has_diagonal && i < order) {
         const T d = diagonal_of(code, on_diagonal);
         for (int q = 0; q < width; ++q) sum[q] += d * b[cols.at(i, q, ldb)];
       }

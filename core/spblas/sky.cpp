@@ -16,7 +16,7 @@ void orvo_spblas_sky_mmout_par(orvo_spblas_kernel_code code, const orvo_spblas_s
     const T* row = stored ? a.row(i) : nullptr;
     const T on_diagonal = diagonal_of(code, stored ? row[columns.size()] : T(1));
     for (int64_t j = 0; j < n; ++j) {
-      T sum = on_diagonal * b(i, j);
+      T sum = code.type == matrix_type::a ? T(0) : on_diagonal * b(i, j);
       if (rule.gather) sum += orvo_blas_xdot(columns.size(), row, 1, b.at(columns.first, j), 1);
       if (rule.scatter) orvo_blas_xaxpy(columns.size(), mirrored * b(i, j), row, 1, c.at(columns.first, j), 1);
       c(i, j) += alpha * sum;

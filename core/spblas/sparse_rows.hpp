@@ -10,38 +10,29 @@
 
 namespace orvo::spblas {
 
-/// Where each column stands in the row that is being made, for the columns that some rows can have. Marks below the
-/// row's first position are old, so that nothing is cleared between rows whose positions grow. Without memory a row is
-/// made of a few columns at a time.
+/// Behind which position each column stands in the row that is being made. Marks up to the row's first position are
+/// old, so that nothing is cleared between rows whose positions grow. Without memory a row is made of a few columns at
+/// a time.
 class column_marks {
  public:
-  column_marks() = default;
+  explicit column_marks(int64_t columns)
+      : columns(columns),
+        memory_(work_buffer<int64_t>::zeroed(columns)),
+        marks_(memory_ ? memory_.data() : few_),
+        width(memory_ ? columns : std::size(few_)) {}
   column_marks(const column_marks&) = delete;
-
-  /// From here on the rows have their entries in these columns.
-  void cover(range columns) {
-    if (columns_.holds(columns)) return;
-    if (columns.size() > room_) {
-      memory_ = {};
-      memory_ = work_buffer<int64_t>(columns.size());
-      room_ = memory_ ? columns.size() : 0;
-    }
-    columns_ = columns;
-    marks_ = memory_ ? memory_.data() : few_;
-    width_ = memory_ ? columns.size() : std::size(few_);
-    std::fill_n(marks_, width_, int64_t{-1});
-  }
-  range columns() const { return columns_; }
-  int64_t width() const { return width_; }
   int64_t& operator[](int64_t column) const { return marks_[column]; }
 
+  const int64_t columns;
   int64_t next = 0;  // position behind the last row, for who only counts
 
  private:
-  range columns_{0, 0};
-  int64_t few_[512];
-  work_buffer<int64_t> memory_;
-  int64_t room_ = 0, width_ = 0, *marks_ = few_;
+  int64_t few_[512] = {};
+  const work_buffer<int64_t> memory_;
+  int64_t* const marks_;
+
+ public:
+  const int64_t width;
 };
 
 /// Makes one row and returns the position behind it. terms(add) calls add(matrix, row, scaled) for each row that
@@ -49,16 +40,17 @@ class column_marks {
 /// `count_only`: nowhere.
 template <bool count_only, class T, class I, class Terms>
 int64_t add_rows(const column_marks& marks, int64_t next, T* c, I* jc, Terms&& terms) {
-  for (int64_t window = marks.columns().first; window < marks.columns().last; window += marks.width()) {
+  for (int64_t window = 0; window < marks.columns; window += marks.width) {
     const int64_t start = next;
     terms([&](const orvo_spblas_csr_arrays<T, I>& x, int64_t row, auto&& scaled) {
       for (int64_t p = x.begin(row); p < x.end(row); ++p) {
         const int64_t column = int64_t{x.indx[p]} - x.base - window;
-        if (column < 0 || column >= marks.width()) continue;
-        int64_t& at = marks[column];
-        const bool first = at < start;
-        if (first) at = next++;
+        if (column < 0 || column >= marks.width) continue;
+        int64_t& mark = marks[column];
+        const bool first = mark <= start;
+        if (first) mark = ++next;
         if constexpr (!count_only) {
+          const int64_t at = mark - 1;
           c[at] = first ? scaled(x.val[p]) : c[at] + scaled(x.val[p]);
           if (first) jc[at] = x.indx[p];
         }

@@ -24,6 +24,8 @@ struct orvo_spblas_csr_arrays {
 
   int64_t begin(int64_t row) const { return int64_t{pntrb[row]} - base; }
   int64_t end(int64_t row) const { return int64_t{pntre[row]} - base; }
+  /// All, where the rows lie one after another; else an estimate
+  int64_t entries() const { return rows < 1 ? 0 : std::max<int64_t>(end(rows - 1) - begin(0), 0); }
   /// Whether one array holds all row pointers, so that the rows lie one after another
   bool three_arrays() const { return pntre == pntrb + 1; }
 };

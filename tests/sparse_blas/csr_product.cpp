@@ -25,7 +25,7 @@ class csr_product : public ::testing::Test {
     const int64_t in = transposed ? stored.rows : stored.cols, out = transposed ? stored.cols : stored.rows;
     const int64_t columns = std::max<int64_t>(n, 1);
     const auto b = operand<T>::random(in, columns, n > 0 && l.by_rows(), 5);
-    auto c = operand<T>::random(out, columns, n > 0 && l.by_rows(), 6);
+    auto c = operand<T>::random(out, columns, n > 0 && l.by_rows(), 6, n == 1 ? 0 : 2);  // by rows: leading dimension 1
     if (beta == T(0)) c.memory.fill(nan_value<T>());
     const auto before = c;
 
@@ -96,6 +96,20 @@ TYPED_TEST(csr_product, banded_matrices) {
   for (const char transa : {'N', 'T'})
     for (const char* matdescra : {"GLNF", "SUNF", "ALNC"})
       EXPECT_TRUE(this->check(stored, {transa, matdescra}, 0, T(2), T(3))) << transa << matdescra;
+}
+
+// What isn't stored is no factor: an infinity in x stays where the entries take it.
+TYPED_TEST(csr_product, infinity_meets_no_missing_diagonal) {
+  using T = typename TypeParam::value;
+  using I = typename TypeParam::index;
+  const auto a = to_csr<I>(sparse_matrix<T>{2, 2, {{1, 0, T(3)}}}, 1);
+  const T one(1), zero(0), x[] = {T(std::numeric_limits<real_of<T>>::infinity()), one};
+  const I m = 2;
+  for (const auto& [matdescra, expected] : {std::pair{"TLNF", T(0)}, {"SLNF", T(3)}, {"ALNF", T(-3)}}) {
+    T y[2];
+    csrmv("N", &m, &m, &one, matdescra, a.val.data(), a.indx.data(), a.pntrb.data(), a.pntre(), x, &zero, y);
+    EXPECT_EQ(y[0], expected) << matdescra;
+  }
 }
 
 TYPED_TEST(csr_product, short_forms) {

@@ -18,8 +18,12 @@ TEST(sparse_team, follows_the_work_when_the_budget_is_dynamic) {
   EXPECT_EQ(private_output_team({16, false}, 1000, csr_private_outputs), 16);
   EXPECT_EQ(private_output_team({16, false}, 5, csr_private_outputs), 5);
   EXPECT_EQ(private_output_team({16, false}, -5, csr_private_outputs), 1);
-  EXPECT_EQ(dense_product_team({8, true}, 99, 5, 5), 1);
-  EXPECT_EQ(dense_product_team({8, false}, 99, 5, 5), 5);
+  EXPECT_EQ(product_team({32, true, 8}, 799, 50), 1);
+  EXPECT_EQ(product_team({32, true, 8}, 3199, 50), 7);
+  EXPECT_EQ(product_team({32, true, 8}, 79999, 50), 8);
+  EXPECT_EQ(product_team({32, true, 8}, 1e12, 50), 32);
+  EXPECT_EQ(product_team({8, false}, 10, 5), 5);
+  EXPECT_EQ(product_team({8, false}, 10, -5), 1);
   EXPECT_EQ(solve_team({8, false}, 4000), 1);
   EXPECT_EQ(solve_team({8, false}, 4001), 8);
 }
