@@ -119,7 +119,7 @@ TYPED_TEST(reductions, the_first_of_equal_extremes_wins) {
   EXPECT_EQ(routines<T>::iamax(&n, x.data(), &inc), 30010);
   EXPECT_EQ(routines<T>::iamin(&n, x.data(), &inc), 20011);
   // What is not a number is passed over, except in front.
-  x[30008] = x[20009] = nan_value<T>();
+  for (int64_t i = 1000; i < n; i += 1000) x[i] = nan_value<T>();  // where threads begin, too
   EXPECT_EQ(routines<T>::iamax(&n, x.data(), &inc), 30010);
   EXPECT_EQ(routines<T>::iamin(&n, x.data(), &inc), 20011);
   x[0] = nan_value<T>();
