@@ -58,11 +58,26 @@ static void multiply_slab(int64_t m, int64_t n, T alpha, const T* a, int64_t lda
   }
 }
 
+/// y = factor a + beta y
+template <class T>
+static void multiply_column(int64_t m, T factor, const T* a, T beta, T* y, int64_t incy) {
+  y = orvo_blas_l1_part_base(y, 0, 1, m, incy);
+  for (int64_t i = 0; i < m; ++i) y[i * incy] = factor * a[i] + scaled(beta, y[i * incy]);
+}
+
 template <class T>
 void orvo_blas_xgemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx,
                      T beta, T* y, int64_t incy) {
-  if (upper(trans) == 'N' && is_slab(m, lda) && n > 0 && alpha != T(0) && incx != 0 && incy == 1)
-    return multiply_slab(m, n, alpha, a, lda, x, incx, beta, y);
+  if (upper(trans) == 'N' && m > 0 && n > 0 && lda >= m && alpha != T(0) && incx != 0 && incy != 0) {
+    if (is_slab(m, lda) && incy == 1) return multiply_slab(m, n, alpha, a, lda, x, incx, beta, y);
+    if (is_complex<T> && m % 4 == 2) {
+      // For such a row count OpenBLAS reads one element beyond x: it gets all columns but the last.
+      const T last = *orvo_blas_l1_part_base(x, n - 1, 1, n, incx);
+      multiply_column(m, alpha * last, a + (n - 1) * lda, beta, y, incy);
+      x = orvo_blas_l1_part_base(x, 0, n - 1, n, incx);
+      --n, beta = 1;
+    }
+  }
   const char letter = known_trans(trans);
   blas_routines<T>::gemv(&letter, &m, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);
 }

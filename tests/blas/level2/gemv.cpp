@@ -1,3 +1,6 @@
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include "blas/level2/level2.hpp"
 #include "blas/level2/plan.hpp"
 #include "tests/support/settings.hpp"
@@ -52,6 +55,23 @@ TYPED_TEST(gemv, any_shape_letter_factor_and_increment) {
       }
     }
   }
+}
+
+TYPED_TEST(gemv, reads_nothing_beyond_x) {
+  using T = TypeParam;
+  // x ends where readable memory does
+  const int64_t page = sysconf(_SC_PAGESIZE), n = 5;
+  char* const pages = static_cast<char*>(mmap(nullptr, 2 * page, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+  ASSERT_EQ(mprotect(pages + page, page, PROT_NONE), 0);
+  for (const int64_t incx : {1, 3})
+    for (int64_t m = 1; m <= 8; ++m) {
+      const auto a = matrix<T>::random(m, n, 1);
+      std::vector<T> y(m, T(3));
+      const T* x = reinterpret_cast<const T*>(pages + page) - (n - 1) * incx - 1;  // zeros
+      orvo_blas_gemv('N', m, n, T(2), a.ptr(), a.ld, x, incx, T(1), y.data(), 1);
+      EXPECT_EQ(y, std::vector<T>(m, T(3)));
+    }
+  munmap(pages, 2 * page);
 }
 
 TYPED_TEST(gemv, without_work_memory) {
