@@ -75,7 +75,6 @@ void csr_panel(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>&
 
   for (int64_t i = rows.first; i < rows.last; ++i) {
     T sum[width] = {}, scattered[width] = {}, on_diagonal = T(0);
-    bool has_diagonal = code.diag == diagonal::u;  // or an infinity in b would become a NaN
     if constexpr (s.scatter)
       for (int q = 0; q < width; ++q) scattered[q] = mirrored * b[cols.at(i, q, ldb)];
 
@@ -90,7 +89,7 @@ void csr_panel(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>&
         const T value = a.val[p];
         if constexpr (s.triangular) {
           const int64_t distance = j - i;
-          if (distance == 0) on_diagonal += value, has_diagonal |= code.type != matrix_type::a;
+          if (distance == 0) on_diagonal += value;
           if (distance == 0 || (distance ^ side) >= 0) return;
         }
         if constexpr (s.gather) {
@@ -107,11 +106,11 @@ void csr_panel(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>&
       };
       for_each_entry(a, entries, use);
     }
-    if constexpr (s.triangular)
-      if (has_diagonal && i < order) {
-        const T d = diagonal_of(code, on_diagonal);
+    if constexpr (s.triangular) {
+      const T d = i < order ? diagonal_of(code, on_diagonal) : T(0);
+      if (d != T(0))  // where nothing is stored, an infinity in b must not become a NaN
         for (int q = 0; q < width; ++q) sum[q] += d * b[cols.at(i, q, ldb)];
-      }
+    }
 
     if constexpr (!s.scatter) {
       for (int q = 0; q < width; ++q) {
