@@ -73,6 +73,8 @@ real_of<T> magnitude(T x) {
 constexpr char upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; }
 /// Whether a letter names A itself, its transpose or its conjugate transpose
 constexpr bool is_trans(char c) { return upper(c) == 'N' || upper(c) == 'T' || upper(c) == 'C'; }
+/// Whether a letter names a triangle
+constexpr bool is_uplo(char c) { return upper(c) == 'U' || upper(c) == 'L'; }
 
 /// The number of blocks of `size` that cover n, and the length that they cover
 constexpr int64_t ceil_div(int64_t n, int64_t size) { return (n + size - 1) / size; }

@@ -18,9 +18,6 @@ inline int64_t thread_budget() {
 /// The same for operations that also keep to one thread while the results of an older instruction set are asked for.
 inline int64_t reproducible_thread_budget() { return reproduces_before_avx() ? 1 : thread_budget(); }
 
-/// Whether a letter names a triangle.
-constexpr bool is_uplo(char uplo) { return upper(uplo) == 'U' || upper(uplo) == 'L'; }
-
 /// Whether a call may be divided. The parts of a refused argument can look sound (a leading dimension below the row
 /// count) or be refused by every thread: such a call goes to the sequential kernel whole, which reports it once.
 constexpr bool sound(int64_t rows, int64_t ld, int64_t incx, int64_t incy = 1) {

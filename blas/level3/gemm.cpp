@@ -11,6 +11,7 @@
 #include "blas/level3/split.hpp"
 #include "blas/level3/traits.hpp"
 #include "core/blas/level3.hpp"
+#include "core/blas/refused.hpp"
 #include "core/serv/work_buffer.hpp"
 #include "orvo/blas.h"
 #include "orvo/serv.h"
@@ -142,6 +143,8 @@ template <class T>
 void orvo_blas_gemm_host(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
                          const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   if (m < 1 || n < 1) return;
+  if (orvo::refused_by_gemm(transa, transb, m, n, k, lda, ldb, ldc))
+    return orvo_blas_xgemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   const auto a_desc = orvo_blas_describe(a, m, k, lda, transa), b_desc = orvo_blas_describe(b, k, n, ldb, transb);
 
   // One row, one column or depth 1: the vectors' elements are as far apart as the operand is stored.

@@ -3,6 +3,7 @@
 #include "blas/level3/gemm_plan.hpp"
 #include "blas/level3/level3.hpp"
 #include "core/blas/level3.hpp"
+#include "core/blas/refused.hpp"
 #include "orvo/blas.h"
 #include "orvo/serv.h"
 
@@ -14,7 +15,8 @@ void orvo_blas_gemm3m(char transa, char transb, int64_t m, int64_t n, int64_t k,
 
   const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
   const int64_t threads = gemm_num_threads<T>(orvo_serv_cpu_detect(), budget, {m, n, k});
-  if (threads == 1) return orvo_blas_xgemm3m(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  if (threads == 1 || orvo::refused_by_gemm(transa, transb, m, n, k, lda, ldb, ldc))
+    return orvo_blas_xgemm3m(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   level3_call<T> call({blas_op::gemm3m, nullptr, nullptr, nullptr, &transa, &transb, alpha, beta},
                       orvo_blas_describe(a, m, k, lda, transa), orvo_blas_describe(b, k, n, ldb, transb),
                       orvo_blas_describe_plain(c, m, n, ldc, 0), budget);

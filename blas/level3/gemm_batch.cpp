@@ -7,6 +7,7 @@
 #include "blas/level3/level3.hpp"
 #include "blas/level3/split.hpp"
 #include "core/blas/level3.hpp"
+#include "core/blas/refused.hpp"
 #include "orvo/blas.h"
 #include "orvo/serv.h"
 
@@ -33,17 +34,23 @@ struct gemm_batch {
   double work(int64_t g) const { return static_cast<double>(m[g]) * n[g] * k[g]; }
   /// The products of group g that have a result
   int64_t count(int64_t g) const { return m[g] > 0 && n[g] > 0 && group_size[g] > 0 ? group_size[g] : 0; }
+  /// Into how many column pieces each product of group g is cut; one that the kernel refuses stays whole
+  int64_t pieces(const gemm_batch_weight& weight, int64_t threads, int64_t g) const {
+    if (orvo::refused_by_gemm(transa[g], transb[g], m[g], n[g], k[g], lda[g], ldb[g], ldc[g])) return 1;
+    return gemm_batch_pieces(weight, threads, work(g), n[g]);
+  }
   /// Small matrices end before the processor has noticed that they are read one after the other. So those of the next
   /// product are fetched during this one.
   void fetch(int64_t g, int64_t product) const {
-    const auto fetch_matrix = [](const T* x, int64_t size) {
+    const auto fetch_matrix = [](const T* x, int64_t ld, int64_t columns) {
       constexpr int64_t line = 64 / sizeof(T);
+      const int64_t size = ld * columns;
       if (size <= 128 * line)
         for (int64_t i = 0; i < size; i += line) __builtin_prefetch(x + i);
     };
-    fetch_matrix(a[product], lda[g] * (orvo::upper(transa[g]) == 'N' ? k[g] : m[g]));
-    fetch_matrix(b[product], ldb[g] * (orvo::upper(transb[g]) == 'N' ? n[g] : k[g]));
-    fetch_matrix(c[product], ldc[g] * n[g]);
+    fetch_matrix(a[product], lda[g], orvo::upper(transa[g]) == 'N' ? k[g] : m[g]);
+    fetch_matrix(b[product], ldb[g], orvo::upper(transb[g]) == 'N' ? n[g] : k[g]);
+    fetch_matrix(c[product], ldc[g], n[g]);
   }
   /// Some columns of C of one product of group g
   void multiply(gemm_function<T>* gemm, int64_t g, int64_t product, orvo::range columns) const {
@@ -72,7 +79,7 @@ static void gemm_batch_internal(const gemm_batch<T, I>& batch, gemm_function<T>*
          p = team + taken.fetch_add(1, std::memory_order_relaxed)) {
       const orvo::range piece = gemm_batch_piece(weight.length, team, p);
       while (g < batch.groups) {
-        const int64_t n = batch.n[g], pieces = gemm_batch_pieces(weight, threads, batch.work(g), n);
+        const int64_t n = batch.n[g], pieces = batch.pieces(weight, threads, g);
         const int64_t length = weight.length_of(batch.work(g) / pieces), tasks = batch.count(g) * pieces;
         const orvo::range own = gemm_batch_tasks(piece, start, length, tasks);
         for (int64_t task = own.first; task < own.last; ++task) {

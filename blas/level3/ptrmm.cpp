@@ -2,6 +2,7 @@
 #include "blas/level3/level3.hpp"
 #include "core/blas/gemm_pack.hpp"
 #include "core/blas/packed_triangle.hpp"
+#include "core/blas/refused.hpp"
 #include "core/serv/work_buffer.hpp"
 #include "orvo/blas.h"
 #include "orvo/serv.h"
@@ -19,6 +20,8 @@ template <class T>
 static void orvo_blas_ptrmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha, const T* ap,
                             T* b, int64_t ldb) {
   if (m < 1 || n < 1) return;
+  if (orvo::refused_by_ptrmm(side, uplo, transa, diag, m, ldb))
+    return orvo_blas_xptrmm(side, uplo, transa, diag, m, n, alpha, ap, b, ldb);
   const bool left = orvo::upper(side) == 'L';
   const int64_t order = left ? m : n, count = left ? n : m, threads = ptrmm_threads(left, order, count);
 

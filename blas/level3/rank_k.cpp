@@ -6,6 +6,7 @@
 #include "blas/level3/rank_k_plan.hpp"
 #include "core/blas/gemmt.hpp"
 #include "core/blas/level3.hpp"
+#include "core/blas/refused.hpp"
 #include "orvo/blas.h"
 #include "orvo/serv.h"
 
@@ -20,16 +21,16 @@ void update_triangle(blas_op op, char uplo, char transa, char transb, int64_t n,
                      int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc, Call&& call, Routine* sequential,
                      Routine* older) {
   if (n < 1 || (beta == T(1) && (k < 1 || alpha == T(0)))) return;
+  if (orvo::refused_by_gemmt(uplo, transa, transb, n, k, lda, ldb, ldc)) return call(sequential);
   if (orvo_blas_get_kernel_api_version() != 2) return call(older);
   const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
   const int64_t threads = rank_k_num_threads<T>(op, orvo_serv_cpu_detect(), budget, n, k);
-  const int32_t triangle = orvo_blas_triangle_kind(uplo);
-  if (threads == 1 || triangle == 0) return call(sequential);
+  if (threads == 1) return call(sequential);
 
   if (alpha == T(0)) k = 0;  // the operands don't count
   const level3_call<T> whole({op, nullptr, &uplo, nullptr, &transa, &transb, alpha, beta},
                              orvo_blas_describe(a, n, k, lda, transa), orvo_blas_describe(b, k, n, ldb, transb),
-                             orvo_blas_describe_plain(c, n, n, ldc, kind_n | triangle), budget);
+                             orvo_blas_describe_plain(c, n, n, ldc, kind_n | orvo_blas_triangle_kind(uplo)), budget);
   run_level3(threads, whole, [&](level3_call<T>& own) {
     orvo_blas_thread_info& info = own.info;
     if (info.num_threads == 1) return call(sequential);

@@ -4,6 +4,7 @@
 
 #include "core/blas/gemmger.hpp"
 #include "core/blas/level3.hpp"
+#include "core/blas/refused.hpp"
 #include "core/range.hpp"
 #include "core/serv/work_buffer.hpp"
 
@@ -42,6 +43,8 @@ template <class T>
 void orvo_blas_xgemm_mixed(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const real_of<T>* a,
                            int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   if (m < 1 || n < 1) return;
+  if (const int64_t position = refused_by_gemm(transa, transb, m, n, k, lda, ldb, ldc))
+    return orvo_serv_xerbla(std::is_same_v<real_of<T>, float> ? "SCGEMM" : "DZGEMM", &position, 6);
   orvo_blas_gemm_mscale(m, n, beta, c, ldc);
   if (k < 1 || alpha == T(0)) return;
   const bool plain_a = upper(transa) == 'N';

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "core/blas/level3.hpp"
+#include "core/blas/refused.hpp"
+#include "core/serv/services.hpp"
 
 namespace {
 
@@ -65,6 +67,10 @@ template <class T>
 void orvo_blas_xgemmt(char uplo, char transa, char transb, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
                       const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   if (n <= 0) return;
+  if (const int64_t position = orvo::refused_by_gemmt(uplo, transa, transb, n, k, lda, ldb, ldc)) {
+    const char name[] = {orvo::upper(orvo::scalar_traits<T>::letter), 'G', 'E', 'M', 'M', 'T'};
+    return orvo_serv_xerbla(name, &position, sizeof name);
+  }
   triangle_product<T>{orvo::upper(uplo) == 'U', transa, transb, k, alpha, a, lda, b, ldb, beta, c, ldc}.triangle(0, n);
 }
 

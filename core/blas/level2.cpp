@@ -8,9 +8,6 @@
 
 using namespace orvo;
 
-/// OpenBLAS would take further letters.
-static char known_trans(char trans) { return is_trans(trans) ? trans : '?'; }
-
 /// y = sum of factor(c) A(:, c) + y for a few columns, and fetches the ones that begin `next` elements further on
 template <int columns, class T>
 static void add_columns(int64_t m, const T* factor, const T* a, int64_t lda, int64_t next, T* y) {

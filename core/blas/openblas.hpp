@@ -11,6 +11,9 @@ namespace orvo {
 template <class T>
 struct blas_routines;
 
+/// OpenBLAS would take further letters.
+constexpr char known_trans(char trans) { return is_trans(trans) ? trans : '?'; }
+
 // Argument lists that several routines share. T is the element type, R the type of a scalar factor.
 template <class T>
 using gemm_routine = void(const char* transa, const char* transb, const int64_t* m, const int64_t* n, const int64_t* k,

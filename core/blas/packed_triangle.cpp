@@ -4,6 +4,8 @@
 
 #include "core/blas/gemmger.hpp"
 #include "core/blas/openblas.hpp"
+#include "core/blas/refused.hpp"
+#include "core/serv/services.hpp"
 
 using orvo::upper;
 
@@ -11,6 +13,10 @@ template <class T>
 void orvo_blas_xptrmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha, const T* ap, T* b,
                       int64_t ldb) {
   if (m < 1 || n < 1) return;
+  if (const int64_t position = orvo::refused_by_ptrmm(side, uplo, transa, diag, m, ldb)) {
+    const char name[] = {upper(orvo::scalar_traits<T>::letter), 'P', 'T', 'R', 'M', 'M'};
+    return orvo_serv_xerbla(name, &position, sizeof name);
+  }
   orvo_blas_gemm_mscale(m, n, alpha, b, ldb);
   if (alpha == T(0)) return;
   // A row x of B becomes x op(A), as a column op(A)^T x.

@@ -120,3 +120,40 @@ TEST(gemm_generations, the_core_decides) {
     EXPECT_EQ(core->allocations > 0, version == 1);
   }
 }
+
+// A thread's part of a refused call may look sound, or every thread may refuse its own.
+TEST(gemm_arguments, refused_once_and_nothing_touched) {
+  using T = std::complex<double>;
+  const with_threads threads(8);
+  const auto a = matrix<T>::random(400, 400), before = matrix<T>::random(400, 400);
+  const double* const real = reinterpret_cast<const double*>(a.ptr());
+  const T two = 2;
+
+  struct call {
+    const char* letters;
+    int64_t n, k, lda, ldb, ldc;
+  };
+  for (const call& x : {call{"XN", 300, 300, 400, 400, 400},
+                        {"NR", 300, 300, 400, 400, 400},
+                        {"NN", 300, -1, 400, 400, 400},
+                        {"NN", 300, 100, 200, 400, 400},
+                        {"NT", 300, 100, 400, 200, 400},
+                        {"NN", 300, 100, 400, 400, 200}}) {
+    const auto check = [&](const char* name, auto product, const auto* left, auto... uplo) {
+      matrix<T> c = before;
+      testing::internal::CaptureStderr();
+      product(uplo..., x.letters, x.letters + 1, &x.n, &x.k, &two, left, &x.lda, a.ptr(), &x.ldb, &two, c.ptr(),
+              &x.ldc);
+      const std::string said = testing::internal::GetCapturedStderr();
+      EXPECT_EQ(std::count(said.begin(), said.end(), '\n'), 1) << name << " " << x.letters << " " << said;
+      EXPECT_EQ(c.data, before.data) << name << " " << x.letters;
+    };
+    const auto square = [](auto product) {  // products with a row count of their own
+      return [=](const char* ta, const char* tb, const int64_t* n, auto... rest) { product(ta, tb, n, n, rest...); };
+    };
+    check("gemm", square(orvo_blas_zgemm), a.ptr());
+    check("gemm3m", square(orvo_blas_zgemm3m), a.ptr());
+    check("mixed", square(orvo_blas_dzgemm), real);
+    check("gemmt", orvo_blas_zgemmt, a.ptr(), "U");
+  }
+}
