@@ -106,11 +106,12 @@ void csr_panel(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>&
       };
       for_each_entry(a, entries, use);
     }
-    if constexpr (s.triangular) {
-      const T d = i < order ? diagonal_of(code, on_diagonal) : T(0);
-      if (d != T(0))  // where nothing is stored, an infinity in b must not become a NaN
-        for (int q = 0; q < width; ++q) sum[q] += d * b[cols.at(i, q, ldb)];
-    }
+    if constexpr (s.triangular)
+      if (i < order) {
+        const T d = diagonal_of(code, on_diagonal);
+        // where nothing is stored, an infinity in b must not become a NaN
+        for (int q = 0; q < width; ++q) sum[q] += d == T(0) ? T(0) : d * b[cols.at(i, q, ldb)];
+      }
 
     if constexpr (!s.scatter) {
       for (int q = 0; q < width; ++q) {
