@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/blas/level1.hpp"
 #include "core/blas/openblas.hpp"
 #include "core/blas/pack.hpp"
 #include "core/vector_part.hpp"
@@ -119,6 +120,15 @@ void orvo_blas_xtrmv(char uplo, char trans, char diag, int64_t n, const T* a, in
 
 template <class T>
 void orvo_blas_xtrsv(char uplo, char trans, char diag, int64_t n, const T* a, int64_t lda, T* x, int64_t incx) {
+  const bool unit = upper(diag) == 'U';
+  if constexpr (is_complex<T>)
+    // Here, too, OpenBLAS reads one element beyond x, unless the last one has been solved for.
+    if (upper(uplo) == 'U' && upper(trans) == 'N' && (unit || upper(diag) == 'N') && n % 4 == 2 && lda >= n &&
+        incx == 1) {
+      --n;
+      if (!unit) x[n] /= a[n + n * lda];
+      orvo_blas_xaxpy(n, -x[n], a + n * lda, 1, x, 1);
+    }
   const char letter = known_trans(trans);
   blas_routines<T>::trsv(&uplo, &letter, &diag, &n, a, &lda, x, &incx);
 }

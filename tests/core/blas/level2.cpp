@@ -1,0 +1,52 @@
+#include "core/blas/level2.hpp"
+
+#include <sys/mman.h>
+
+#include "tests/support/matrix.hpp"
+
+using namespace orvo::test;
+
+namespace {
+
+/// One page, behind which nothing can be read
+class last_page {
+ public:
+  ~last_page() { munmap(page_, 2 * size); }
+  template <class T>
+  T* last(int64_t n) {
+    return reinterpret_cast<T*>(page_ + size) - n;
+  }
+  bool fenced() const { return mprotect(page_ + size, size, PROT_NONE) == 0; }
+
+ private:
+  static constexpr int64_t size = 4096;
+  char* page_ = static_cast<char*>(mmap(nullptr, 2 * size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+};
+
+template <class T>
+class vector_at_the_end_of_memory : public ::testing::Test {};
+TYPED_TEST_SUITE(vector_at_the_end_of_memory, precisions);
+
+}  // namespace
+
+TYPED_TEST(vector_at_the_end_of_memory, is_read_to_its_end_only) {
+  using T = TypeParam;
+  last_page page;
+  ASSERT_TRUE(page.fenced());
+  for (int64_t n = 64; n < 72; ++n) {
+    auto a = triangle<T>('U', n);
+    for (int64_t j = 0; j < n; ++j) std::fill(&a(j, j) + 1, &a(0, j) + n, T(0));
+    for (const int64_t inc : {1, 3, -2}) {
+      const auto b = matrix<T>::random(n, 1, 0, 2);
+      const int64_t length = (n - 1) * std::abs(inc) + 1;
+      T* x = page.last<T>(length);
+      for (int64_t i = 0; i < n; ++i) x[inc > 0 ? i * inc : (i + 1 - n) * inc] = b(i, 0);
+      orvo_blas_xtrsv('U', 'N', 'N', n, a.ptr(), a.ld, x, inc);
+      matrix<T> back(n, 1);
+      back.fill(T(1));
+      orvo_blas_xgemv('N', n, n, T(2), a.ptr(), a.ld, x, inc, T(-1), back.ptr(), 1);
+      for (int64_t i = 0; i < n; ++i) back(i, 0) = (back(i, 0) + T(1)) / T(2);
+      EXPECT_TRUE(near(back, b, 8)) << n << ", increment " << inc;
+    }
+  }
+}
