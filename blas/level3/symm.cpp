@@ -5,6 +5,7 @@
 #include "blas/level3/one_sided.hpp"
 #include "core/blas/gemmger.hpp"
 #include "core/blas/level3.hpp"
+#include "core/blas/refused.hpp"
 #include "orvo/blas.h"
 #include "orvo/serv.h"
 
@@ -67,6 +68,8 @@ void symm_host(blas_op op, symm_function<T>* sequential, symm_function<T>* older
                int64_t n, T alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   if (m < 1 || n < 1) return;
   if (alpha == T(0)) return orvo_blas_gemm_mscale(m, n, beta, c, ldc);
+  if (orvo::refused_by_symm(side, uplo, m, n, lda, ldb, ldc))
+    return sequential(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
   const bool left = orvo::upper(side) == 'L';
   if (op == blas_op::symm && one_sided_wants_cards<T>(op, left, m, n) && orvo_blas_offload<T>("SYMM")) return;
   if (orvo_blas_get_kernel_api_version() != 2) return older(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);

@@ -2,6 +2,7 @@
 
 #include "blas/level3/offload.hpp"
 #include "core/blas/gemmger.hpp"
+#include "core/blas/refused.hpp"
 #include "orvo/serv.h"
 
 template <class T>
@@ -19,6 +20,8 @@ void triangular_entry(const triangular_operation<T>& operation, char side, char 
                       int64_t n, T alpha, const T* a, int64_t lda, T* b, int64_t ldb) {
   if (m < 1 || n < 1) return;
   if (alpha == T(0)) return orvo_blas_gemm_mscale(m, n, T(0), b, ldb);
+  if (orvo::refused_by_trmm(side, uplo, transa, diag, m, n, lda, ldb))
+    return operation.sequential(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
   const bool left = orvo::upper(side) == 'L';
   if (one_sided_wants_cards<T>(operation.op, left, m, n) && orvo_blas_offload<T>(operation.name)) return;
   if (orvo_blas_get_kernel_api_version() != 2)

@@ -74,12 +74,14 @@ void orvo_blas_xher2k(char uplo, char trans, int64_t n, int64_t k, T alpha, cons
 template <class T>
 void orvo_blas_xtrmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha, const T* a,
                      int64_t lda, T* b, int64_t ldb) {
+  transa = known_trans(transa);
   blas_routines<T>::trmm(&side, &uplo, &transa, &diag, &m, &n, &alpha, a, &lda, b, &ldb);
 }
 
 template <class T>
 void orvo_blas_xtrsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha, const T* a,
                      int64_t lda, T* b, int64_t ldb) {
+  transa = known_trans(transa);
   blas_routines<T>::trsm(&side, &uplo, &transa, &diag, &m, &n, &alpha, a, &lda, b, &ldb);
 }
 

@@ -40,4 +40,21 @@ constexpr int64_t refused_by_ptrmm(char side, char uplo, char transa, char diag,
   return is_short(ldb, m) ? 10 : 0;
 }
 
+/// Also by the solve
+constexpr int64_t refused_by_trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, int64_t lda,
+                                  int64_t ldb) {
+  const int64_t position = refused_by_ptrmm(side, uplo, transa, diag, m, ldb);
+  if (position != 0) return position == 10 ? 11 : position;  // lda comes in between
+  return is_short(lda, upper(side) == 'L' ? m : n) ? 9 : 0;
+}
+
+constexpr int64_t refused_by_symm(char side, char uplo, int64_t m, int64_t n, int64_t lda, int64_t ldb, int64_t ldc) {
+  const bool left = upper(side) == 'L';
+  if (!left && upper(side) != 'R') return 1;
+  if (!is_uplo(uplo)) return 2;
+  if (is_short(lda, left ? m : n)) return 7;
+  if (is_short(ldb, m)) return 9;
+  return is_short(ldc, m) ? 12 : 0;
+}
+
 }  // namespace orvo

@@ -72,3 +72,19 @@ TYPED_TEST(symm, nothing_is_read_with_alpha_0) {
   EXPECT_TRUE(near(c, half, 1));
   EXPECT_TRUE(c.padding_intact());
 }
+
+TYPED_TEST(symm, refused_arguments_touch_nothing) {
+  using T = TypeParam;
+  with_threads team(4);
+  const auto a = matrix<T>::random(100, 100);
+  auto c = matrix<T>::random(100, 100, 0, 2);
+  const auto before = c.data;
+  const auto call = [&](char side, char uplo, int64_t lda, int64_t ldc) {
+    orvo_blas_symm(side, uplo, 100, 100, T(1), a.ptr(), lda, a.ptr(), 100, T(2), c.ptr(), ldc);
+  };
+  call('X', 'U', 100, 100);
+  call('L', 'X', 100, 100);
+  call('L', 'U', 99, 100);
+  call('L', 'U', 100, 99);
+  EXPECT_EQ(c.data, before);
+}

@@ -128,6 +128,21 @@ TYPED_TEST(triangular, special_values) {
   }
 }
 
+TYPED_TEST(triangular, refused_arguments_touch_nothing) {
+  using T = TypeParam;
+  with_threads team(4);
+  const auto a = matrix<T>::random(100, 100);
+  auto b = matrix<T>::random(100, 100, 0, 2);
+  const auto before = b.data;
+  for (const auto operation : {orvo_blas_trmm<T>, orvo_blas_trsm<T>}) {
+    for (const char* letters : {"XUNN", "LXNN", "LURN", "LUNX"})
+      operation(letters[0], letters[1], letters[2], letters[3], 100, 100, T(1), a.ptr(), 100, b.ptr(), 100);
+    operation('L', 'U', 'N', 'N', 100, 100, T(1), a.ptr(), 99, b.ptr(), 100);
+    operation('L', 'U', 'N', 'N', 100, 100, T(1), a.ptr(), 100, b.ptr(), 99);
+  }
+  EXPECT_EQ(b.data, before);
+}
+
 TEST(triangular_plan, threads) {
   using c = std::complex<float>;
   using z = std::complex<double>;
