@@ -41,9 +41,11 @@ void for_each_element(dense<T> y, range rows, int64_t n, Update&& update) {
       for (int64_t i = rows.first; i < rows.last; ++i) update(y(i, j), i, j);
 }
 
-/// y = alpha x, also with alpha zero or one. x may be y.
+/// y = alpha x, also with alpha zero. x may be y.
 template <class T>
 void copy_scaled(T alpha, dense<const T> x, dense<T> y, range rows, int64_t n) {
+  if (alpha == T(1))  // multiplied, a complex infinity would become a NaN
+    return for_each_element(y, rows, n, [=](T& out, int64_t i, int64_t j) { out = x(i, j); });
   for_each_element(y, rows, n, [=](T& out, int64_t i, int64_t j) { out = alpha * x(i, j); });
 }
 

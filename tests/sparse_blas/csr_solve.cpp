@@ -94,7 +94,7 @@ TYPED_TEST(csr_solve, short_forms) {
         }
 }
 
-// A diagonal entry that is zero or missing gives what a division by zero gives.
+// A diagonal entry that is zero or missing gives what a division by zero gives; ones leave an infinity as it is.
 TYPED_TEST(csr_solve, singular_matrices) {
   using T = typename TypeParam::value;
   using I = typename TypeParam::index;
@@ -107,10 +107,13 @@ TYPED_TEST(csr_solve, singular_matrices) {
     EXPECT_FALSE(std::isfinite(std::abs(y[1])));
     EXPECT_FALSE(std::isfinite(std::abs(y[2])));
   }
-  const I none = 0;
+  const I none = 0, one = 1;
   T y(7);
   csrtrsv("L", "N", "N", &none, val, pointers, columns, x, &y);
   EXPECT_EQ(y, T(7));
+  const T infinite = std::numeric_limits<real_of<T>>::infinity();
+  csrtrsv("L", "N", "U", &one, val, pointers, columns, &infinite, &y);
+  EXPECT_EQ(y, infinite);
 }
 
 }  // namespace orvo::test
