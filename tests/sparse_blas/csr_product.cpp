@@ -86,6 +86,21 @@ TYPED_TEST(csr_product, larger_matrices) {
         EXPECT_TRUE(this->check(stored, {transa, matdescra}, n, T(2), T(3))) << transa << matdescra << n;
 }
 
+// Long rows and many columns: B is turned round first, some columns at a time.
+TYPED_TEST(csr_product, long_rows) {
+  using T = typename TypeParam::value;
+  const auto stored = sparse_matrix<T>::random(150, 90, 3, 0.5), square = sparse_matrix<T>::random(90, 90, 4, 0.5);
+  for (const int threads : {1, 3}) {
+    const with_threads budget(threads);
+    for (const int64_t n : {8, 70})
+      for (const T beta : {T(0), T(3)}) {
+        EXPECT_TRUE(this->check(stored, {'N', "GLNF"}, n, T(2), beta)) << n;
+        EXPECT_TRUE(this->check(stored, {'C', "GLNF"}, n, T(2), beta, true)) << n;
+        EXPECT_TRUE(this->check(square, {'N', "TUNF"}, n, T(2), beta)) << n;
+      }
+  }
+}
+
 // A banded matrix of which a few rows reach far: threads expect to add beside their own rows only.
 TYPED_TEST(csr_product, banded_matrices) {
   using T = typename TypeParam::value;
