@@ -11,8 +11,8 @@
 using namespace orvo::spblas;
 using orvo::range;
 
-/// Such a product for a B and C that lie by columns, through a copy of B by rows: then an entry of A meets neighbours
-/// in memory. False without memory for the copy.
+/// C = alpha op(A) B + beta C where threads own rows of C, for a B and C that lie by columns. An entry of A meets a row
+/// of B, so B is turned round first: then these are neighbours in memory. False without memory for the copy.
 template <class T, class I, class Share>
 static bool multiply_by_rows(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>& a, T alpha,
                              dense<const T> b, T beta, dense<T> c, int64_t n, int64_t threads, Share&& share) {

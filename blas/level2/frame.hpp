@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "core/blas/refused.hpp"
 #include "core/serv/services.hpp"
 #include "orvo/serv.h"
 #include "services/reproducibility.hpp"
@@ -18,10 +19,10 @@ inline int64_t thread_budget() {
 /// The same for operations that also keep to one thread while the results of an older instruction set are asked for.
 inline int64_t reproducible_thread_budget() { return reproduces_before_avx() ? 1 : thread_budget(); }
 
-/// Whether a call may be divided. The parts of a refused argument can look sound (a leading dimension below the row
-/// count) or be refused by every thread: such a call goes to the sequential kernel whole, which reports it once.
+/// Whether a call may be divided. One with a refused argument goes to the sequential kernel whole
+/// (core/blas/refused.hpp says why).
 constexpr bool sound(int64_t rows, int64_t ld, int64_t incx, int64_t incy = 1) {
-  return rows >= 0 && ld >= std::max<int64_t>(1, rows) && incx != 0 && incy != 0;
+  return rows >= 0 && !is_short(ld, rows) && incx != 0 && incy != 0;
 }
 
 }  // namespace orvo::level2

@@ -69,8 +69,7 @@ void orvo_spblas_dia_mmout_par(orvo_spblas_kernel_code code, const orvo_spblas_d
   // while all columns do.
   constexpr int64_t most = 8192 / sizeof(T);
   const int64_t ones = code.diag == diagonal::u ? std::min(a.rows, a.cols) : 0;
-  for (range some{rows.first, 0}; some.first < rows.last; some.first = some.last) {
-    some.last = std::min(some.first + most, rows.last);
+  in_blocks(rows, most, [&](range some) {
     for (int64_t j = 0; j < n; ++j) {
       const T* x = b.at(0, j);
       T sum[most] = {};
@@ -82,7 +81,7 @@ void orvo_spblas_dia_mmout_par(orvo_spblas_kernel_code code, const orvo_spblas_d
       else
         for (int64_t i = 0; i < some.size(); ++i) y[i] = alpha * sum[i] + beta * y[i];
     }
-  }
+  });
 }
 
 template <class T, class I>
@@ -124,7 +123,7 @@ void orvo_spblas_dia_smout_par(orvo_spblas_kernel_code code, const orvo_spblas_d
         const int64_t i = backwards ? some.last - 1 - s : some.first + s;
         T x = y[i];
         for (const band* d = near; d < near + near_bands; ++d)
-          if (d->rows.first <= i && i < d->rows.last)
+          if (d->rows.holds(i))
             x -= (d->conj ? conjugate(a.val[i + d->position]) : a.val[i + d->position]) * y[i + d->shift];
         y[i] = x / on_diagonal[i - some.first];
       }
