@@ -2,7 +2,7 @@
 #include "sparse_blas/csr.hpp"
 
 #include "core/spblas/csr.hpp"
-#include "core/transpose/omatcopy2.hpp"
+#include "sparse_blas/csr_row_local.hpp"
 #include "sparse_blas/descriptor.hpp"
 #include "sparse_blas/drivers.hpp"
 #include "sparse_blas/exports.hpp"
@@ -11,58 +11,14 @@
 using namespace orvo::spblas;
 using orvo::range;
 
-/// C = alpha op(A) B + beta C where threads own rows of C, for a B and C that lie by columns. An entry of A meets a row
-/// of B, so B is turned round first: then these are neighbours in memory. False without memory for the copy.
-template <class T, class I, class Share>
-static bool multiply_by_rows(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>& a, T alpha,
-                             dense<const T> b, T beta, dense<T> c, int64_t n, int64_t threads, Share&& share) {
-  constexpr int64_t most = 64, height = 64;  // columns at a time; rows of C before they are turned round
-  const orvo::work_buffer<T> copy((a.cols + threads * height) * std::min(n, most));
-  if (!copy) return false;
-  orvo::in_blocks({0, n}, most, [&](range columns) {
-    const dense<const T> from = b.from_column(columns.first);
-    const dense<T> to = c.from_column(columns.first);
-    const int64_t width = columns.size();
-    orvo::run_team(threads, [&](int64_t t, int64_t team) {
-      const range own = orvo::split_even(a.cols, team, t);
-      orvo_trans_omatcopy2_seq('C', 'T', own.size(), width, T(1), from.at(own.first, 0), b.column_step, 1,
-                               &copy[own.first * width], width, 1);
-      orvo::team_barrier(team);
-      T* const made = &copy[(a.cols + t * height) * width];
-      orvo::in_blocks(share(team, t), height, [&](range rows) {
-        const dense<T> out{made - rows.first * width, width, 1};
-        orvo_spblas_csr_mmout_par(code, a, rows, alpha, {copy.data(), width, 1}, T(0), out, width);
-        for_each_element(to, rows, width, [&](T& y, int64_t i, int64_t j) { y = orvo::scaled(beta, y) + out(i, j); });
-      });
-    });
-  });
-  return true;
-}
-
 template <class T, class I>
 void orvo_spblas_csr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>& a, T alpha,
                                dense<const T> b, T beta, dense<T> c, int64_t n) {
   if (n < 1) return;
-  const thread_budget budget = thread_budget::now();
-  const auto share = [&](int64_t team, int64_t t) {
-    // the diagonal may be longer than the list of rows
-    return code.type == matrix_type::d ? orvo::split_even(a.rows, team, t) : balanced_rows(a, team, t);
-  };
-
-  const double work = code.type == matrix_type::d ? a.rows : a.entries();
-  if (row_local(code)) {
-    const int64_t threads = product_team(budget, work * n, a.rows);
-    // The copy costs about as much as 16 entries a row.
-    if (n >= 8 && c.column_step != 1 && b.column_step != 1 && work >= 16.0 * std::max(a.rows, a.cols) &&
-        multiply_by_rows(code, a, alpha, b, beta, c, n, threads, share))
-      return;
-    orvo::run_team(threads, [&](int64_t t, int64_t team) {
-      orvo_spblas_csr_mmout_par(code, a, share(team, t), alpha, b, beta, c, n);
-    });
-    return;
-  }
+  if (row_local(code)) return multiply_row_local<T, I>({code, a, alpha, b, beta, c, n});
   add_to_shared_rows(
-      budget, work, a.rows, c, a.cols, n, beta, share,
+      thread_budget::now(), a.entries(), a.rows, c, a.cols, n, beta,
+      [&](int64_t team, int64_t t) { return balanced_rows(a, team, t); },
       [&](range rows) {
         const range columns = column_window(a, rows);
         return code.type == matrix_type::g ? columns : hull(rows, columns);

@@ -41,6 +41,12 @@ constexpr int64_t product_team(thread_budget budget, double work, int64_t parts)
   return std::max<int64_t>(1, std::min({budget.threads, parts, static_cast<int64_t>(std::min(deserved, 1e9))}));
 }
 
+/// In how many pieces a team shares that work. Equal work doesn't take equal time: rows differ in how far they reach
+/// into B, and cores in speed.
+constexpr int64_t product_pieces(int64_t team, double work) {
+  return team == 1 ? 1 : team * static_cast<int64_t>(std::clamp(work / (32768.0 * team), 1.0, 24.0));
+}
+
 /// Solves with n right-hand sides, divided by columns: each thread reads the whole matrix.
 constexpr int64_t solve_team(thread_budget budget, int64_t n) { return n > 500 * budget.threads ? budget.threads : 1; }
 
@@ -68,6 +74,13 @@ range balanced_rows(const orvo_spblas_csr_arrays<T, I>& a, int64_t parts, int64_
   if (!a.three_arrays()) return split_even(a.rows, parts, t);
   const auto work = [&](int64_t i) { return int64_t{a.pntrb[i]} + i; };
   return {boundary(t, parts, a.rows, work), boundary(t + 1, parts, a.rows, work)};
+}
+
+/// Whether these rows, one of `pieces` from balanced_rows, hold a row that outweighs several pieces
+template <class T, class I>
+bool heavy_piece(const orvo_spblas_csr_arrays<T, I>& a, range rows, int64_t pieces) {
+  return a.three_arrays() && !rows.empty() &&
+         a.end(rows.last - 1) - a.begin(rows.first) > 2 * ((a.entries() + a.rows) / pieces);
 }
 
 }  // namespace orvo::spblas

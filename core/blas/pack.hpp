@@ -63,6 +63,18 @@ struct pack {
   lanes<real> v;
 
   static pack load(const T* from) { return {load_lanes<real>(reinterpret_cast<const real*>(from))}; }
+  /// number(0), number(1), ...
+  template <class Number>
+  static pack of(Number&& number) {
+    const auto lane = [&](size_t k) -> real {
+      if constexpr (is_complex<T>)
+        return k % 2 ? number(k / 2).imag() : number(k / 2).real();
+      else
+        return number(k);
+    };
+    return [&]<size_t... k>(std::index_sequence<k...>) { return pack{{lane(k)...}}; }
+    (std::make_index_sequence<lane_count<real>>{});
+  }
   void store(T* to) const { memcpy(static_cast<void*>(to), &v, sizeof v); }
 
   friend pack operator+(pack x, pack y) { return {x.v + y.v}; }
@@ -81,10 +93,23 @@ struct pack {
     else
       return {a * x.v + y.v};
   }
+  /// The same with a factor for each number
+  friend pack multiply_add(pack a, pack x, pack y) {
+    if constexpr (is_complex<T>)
+      return {y.v + both_parts<0>(a.v) * x.v + turned(both_parts<1>(a.v), x.v)};
+    else
+      return {a.v * x.v + y.v};
+  }
 
  private:
+  /// (re, im) becomes (re, re) or (im, im)
+  template <size_t part>
+  static lanes<real> both_parts(lanes<real> x) {
+    return [&]<size_t... k>(std::index_sequence<k...>) { return __builtin_shufflevector(x, x, (k / 2 * 2 + part)...); }
+    (std::make_index_sequence<lane_count<real>>{});
+  }
   /// a i x
-  static lanes<real> turned(real a, lanes<real> x) {
+  static lanes<real> turned(auto a, lanes<real> x) {
     lanes<real> signs;
     for (int64_t k = 0; k < lane_count<real>; ++k) signs[k] = k % 2 ? 1 : -1;
     return a * signs * exchange_parts<real>(x);

@@ -1,6 +1,7 @@
 // Sequential products and triangular solves with a matrix in compressed rows.
 #pragma once
 
+#include "core/blas/pack.hpp"
 #include "core/range.hpp"
 #include "core/spblas/kernel_code.hpp"
 #include "core/spblas/views.hpp"
@@ -23,15 +24,41 @@ ORVO_CORE_API void orvo_spblas_csr_smout_par(orvo_spblas_kernel_code code, const
 
 namespace orvo::spblas {
 
+inline constexpr int64_t entries_ahead = 512;
+
+/// Asks for entries some rows further on: by itself the processor reads ahead only up to the end of a page.
+template <class T, class I>
+void prefetch_entries(const orvo_spblas_csr_arrays<T, I>& a, int64_t p) {
+  __builtin_prefetch(a.val + p + entries_ahead);
+  __builtin_prefetch(a.indx + p + 2 * entries_ahead);
+}
+
+/// Asks for the entries that this misses when a kernel is going to begin at p.
+template <class T, class I>
+void prefetch_jump(const orvo_spblas_csr_arrays<T, I>& a, int64_t p) {
+  for (int64_t k = 0; k < entries_ahead; k += 8) {
+    __builtin_prefetch(a.val + p + k, 0, 2);
+    __builtin_prefetch(a.indx + p + 2 * k, 0, 2);
+  }
+}
+
 /// From the smallest to the largest of some indices, counted from 0
 template <class I>
 range index_window(const I* indx, range entries, I base) {
   if (entries.empty()) return {0, 0};
   I smallest = indx[entries.first], largest = smallest;
-  for (int64_t p = entries.first + 1; p < entries.last; ++p) {
-    smallest = std::min(smallest, indx[p]);
-    largest = std::max(largest, indx[p]);
+  int64_t p = entries.first;
+  if (entries.size() >= 2 * lane_count<I>) {
+    lanes<I> low = load_lanes<I>(indx + p), high = low;
+    for (; p + lane_count<I> <= entries.last; p += lane_count<I>) {
+      __builtin_prefetch(indx + p + 2 * entries_ahead);
+      const lanes<I> some = load_lanes<I>(indx + p);
+      low = some < low ? some : low, high = some > high ? some : high;
+    }
+    for (int64_t k = 0; k < lane_count<I>; ++k)
+      smallest = std::min(smallest, low[k]), largest = std::max(largest, high[k]);
   }
+  for (; p < entries.last; ++p) smallest = std::min(smallest, indx[p]), largest = std::max(largest, indx[p]);
   return {int64_t{smallest} - base, int64_t{largest} - base + 1};
 }
 

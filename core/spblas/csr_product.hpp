@@ -1,10 +1,12 @@
-// The loops behind orvo_spblas_csr_mmout_par. What a stored entry does is fixed at compile time (a `shape`), and so is
-// the panel of dense columns that one pass over the rows serves; everything else costs nothing at run time.
+// The loops behind orvo_spblas_csr_mmout_par, but for those of csr_general.cpp. What a stored entry does is fixed at
+// compile time (a `shape`), and so is the panel of dense columns that one pass over the rows serves; everything else
+// costs nothing at run time.
 #pragma once
 
 #include <utility>
 
 #include "core/spblas/csr.hpp"
+#include "core/spblas/csr_general.hpp"
 #include "core/spblas/panels.hpp"
 
 namespace orvo::spblas {
@@ -17,15 +19,8 @@ struct shape {
   explicit constexpr shape(orvo_spblas_kernel_code code)
       : gather(rule_of(code).gather), scatter(rule_of(code).scatter), triangular(code.type != matrix_type::g) {}
   constexpr unsigned bits() const { return gather | scatter << 1 | triangular << 2; }
-  constexpr bool exists() const { return triangular || gather != scatter; }
+  constexpr bool exists() const { return triangular || (scatter && !gather); }
 };
-
-/// Asks for entries some rows further on: by itself the processor reads ahead only up to the end of a page.
-template <class T, class I>
-void prefetch_entries(const orvo_spblas_csr_arrays<T, I>& a, int64_t p) {
-  __builtin_prefetch(a.val + p + 256);
-  __builtin_prefetch(a.indx + p + 256);
-}
 
 /// Calls use(p) for every entry, and reads ahead.
 template <class T, class I, class Use>
@@ -37,23 +32,6 @@ void for_each_entry(const orvo_spblas_csr_arrays<T, I>& a, range entries, Use&& 
   }
   prefetch_entries(a, p);
   for (; p < entries.last; ++p) use(p);
-}
-
-/// The sum of a_ij x_j over some entries, in four parts that don't wait for each other
-template <class T, class I>
-T dot(const orvo_spblas_csr_arrays<T, I>& a, range entries, bool conj, const T* x, ptrdiff_t step) {
-  const auto term = [&](int64_t p) {
-    return (conj ? conjugate(a.val[p]) : a.val[p]) * x[(int64_t{a.indx[p]} - a.base) * step];
-  };
-  T sum[4] = {};
-  int64_t p = entries.first;
-  for (; p + 8 <= entries.last; p += 8) {
-    prefetch_entries(a, p);
-    for (int q = 0; q < 8; ++q) sum[q % 4] += term(p + q);
-  }
-  prefetch_entries(a, p);
-  for (; p < entries.last; ++p) sum[0] += term(p);
-  return (sum[0] + sum[1]) + (sum[2] + sum[3]);
 }
 
 template <class T, class I>
@@ -68,8 +46,6 @@ void csr_panel(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>&
   constexpr int width = cols.width;
 
   const int64_t order = std::min(a.rows, a.cols);
-  // j - i < 0 in the lower triangle; for the upper one ~(j - i) < 0, as the diagonal is out by then
-  const int64_t side = code.tri == triangle::u ? -1 : 0;
   const entry_rule rule = rule_of(code);
   const T mirrored = rule.negate_scatter ? -alpha : alpha;
 
@@ -80,32 +56,30 @@ void csr_panel(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>&
 
     const bool reads_entries = s.gather || s.scatter || (code.diag == diagonal::n && i < order);
     const range entries = reads_entries ? range{a.begin(i), a.end(i)} : range{0, 0};
-    if constexpr (width == 1 && s.gather && !s.scatter && !s.triangular) {
-      sum[0] = dot(a, entries, rule.conj_gather, b, cols.neighbours ? ldb : 1);
-    } else {
-      // inline, so that the sums stay in registers
-      const auto use = [&](int64_t p) __attribute__((always_inline)) {
-        const int64_t j = int64_t{a.indx[p]} - a.base;
-        const T value = a.val[p];
-        if constexpr (s.triangular) {
-          const int64_t distance = j - i;
-          if (distance == 0) on_diagonal += value;
-          if (distance == 0 || (distance ^ side) >= 0) return;
-        }
-        if constexpr (s.gather) {
-          // several columns are more streams than the processor follows by itself
-          if (!cols.neighbours && width > 1 && j % 8 == 0)
-            for (int q = 0; q < width; ++q) __builtin_prefetch(b + cols.at(j + 64, q, ldb));
-          const T factor = rule.conj_gather ? conjugate(value) : value;
-          for (int q = 0; q < width; ++q) sum[q] += factor * b[cols.at(j, q, ldb)];
-        }
-        if constexpr (s.scatter) {
-          const T factor = rule.conj_scatter ? conjugate(value) : value;
-          for (int q = 0; q < width; ++q) c[cols.at(j, q, ldc)] += factor * scattered[q];
-        }
-      };
-      for_each_entry(a, entries, use);
-    }
+    // Of the triangle: one comparison without sign tells whether a column lies in it.
+    const int64_t first = code.tri == triangle::u ? i + 1 : 0;
+    const uint64_t columns = code.tri == triangle::u ? INT64_MAX : i;
+    // inline, so that the sums stay in registers
+    const auto use = [&](int64_t p) __attribute__((always_inline)) {
+      const int64_t j = int64_t{a.indx[p]} - a.base;
+      const T value = a.val[p];
+      if (s.triangular && static_cast<uint64_t>(j - first) >= columns) {
+        if (j == i) on_diagonal += value;
+        return;
+      }
+      if constexpr (s.gather) {
+        // several columns are more streams than the processor follows by itself
+        if (!cols.neighbours && width > 1 && j % 8 == 0)
+          for (int q = 0; q < width; ++q) __builtin_prefetch(b + cols.at(j + 64, q, ldb));
+        const T factor = rule.conj_gather ? conjugate(value) : value;
+        for (int q = 0; q < width; ++q) sum[q] += factor * b[cols.at(j, q, ldb)];
+      }
+      if constexpr (s.scatter) {
+        const T factor = rule.conj_scatter ? conjugate(value) : value;
+        for (int q = 0; q < width; ++q) c[cols.at(j, q, ldc)] += factor * scattered[q];
+      }
+    };
+    for_each_entry(a, entries, use);
     if constexpr (s.triangular)
       if (i < order) {
         const T d = diagonal_of(code, on_diagonal);
@@ -144,6 +118,8 @@ template <class T, class I>
 void orvo_spblas_csr_mmout_par(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>& a, orvo::range rows,
                                T alpha, orvo::spblas::dense<const T> b, T beta, orvo::spblas::dense<T> c, int64_t n) {
   using namespace orvo::spblas;
+  if (code.type == matrix_type::g && row_local(code))
+    return multiply_general_rows(a, rule_of(code).conj_gather, rows, alpha, b, beta, c, n);
   const bool neighbours = b.column_step == 1 && c.column_step == 1;
   const ptrdiff_t ldb = neighbours ? b.row_step : b.column_step, ldc = neighbours ? c.row_step : c.column_step;
   for_each_panel<T>(

@@ -19,9 +19,21 @@ struct panel {
 template <class T>
 constexpr panel panels[] = {{1, false}, {4, false}, {1, true}, {32 / sizeof(T), true}, {128 / sizeof(T), true}};
 
-/// Calls run.template operator()<index of a panel>(some rows, first column) until n columns are served, rows from the
-/// first to the last or backwards. The entries of a few rows stay in the cache while all panels pass over them;
-/// entries(i) tells about how many row i has.
+/// Calls serve(some rows), from the first to the last or backwards, with so few that their entries stay in the cache
+/// while all panels pass over them. entries(i) tells about how many row i has.
+template <class Entries, class Serve>
+void in_cached_rows(range rows, bool backwards, Entries&& entries, Serve&& serve) {
+  constexpr int64_t cached_entries = 2048;
+  while (!rows.empty()) {
+    range some = backwards ? range{rows.last, rows.last} : range{rows.first, rows.first};
+    for (int64_t count = 0; some.size() < rows.size() && count < cached_entries;)
+      count += 1 + entries(backwards ? --some.first : some.last++);
+    serve(some);
+    (backwards ? rows.last : rows.first) = backwards ? some.first : some.last;
+  }
+}
+
+/// Calls run.template operator()<index of a panel>(some rows, first column) until n columns of all rows are served.
 template <class T, class Entries, class Run>
 void for_each_panel(range rows, bool backwards, int64_t n, bool neighbours, Entries&& entries, Run&& run) {
   const auto serve = [&](range some) {
@@ -35,16 +47,7 @@ void for_each_panel(range rows, bool backwards, int64_t n, bool neighbours, Entr
     else
       fill.template operator()<1>(), fill.template operator()<0>();
   };
-  if (n == 1) return serve(rows);
-
-  constexpr int64_t cached_entries = 2048;
-  while (!rows.empty()) {
-    range some = backwards ? range{rows.last, rows.last} : range{rows.first, rows.first};
-    for (int64_t count = 0; some.size() < rows.size() && count < cached_entries;)
-      count += 1 + entries(backwards ? --some.first : some.last++);
-    serve(some);
-    (backwards ? rows.last : rows.first) = backwards ? some.first : some.last;
-  }
+  n == 1 ? serve(rows) : in_cached_rows(rows, backwards, entries, serve);
 }
 
 }  // namespace orvo::spblas

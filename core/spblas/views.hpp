@@ -24,6 +24,8 @@ struct orvo_spblas_csr_arrays {
 
   int64_t begin(int64_t row) const { return int64_t{pntrb[row]} - base; }
   int64_t end(int64_t row) const { return int64_t{pntre[row]} - base; }
+  orvo::range row(int64_t i) const { return {begin(i), end(i)}; }
+  int64_t column(int64_t p) const { return int64_t{indx[p]} - base; }
   /// All, where the rows lie one after another; else an estimate
   int64_t entries() const { return rows < 1 ? 0 : std::max<int64_t>(end(rows - 1) - begin(0), 0); }
   /// Whether one array holds all row pointers, so that the rows lie one after another
@@ -82,6 +84,7 @@ struct dense {
 
   T& operator()(int64_t i, int64_t j) const { return data[i * row_step + j * column_step]; }
   T* at(int64_t i, int64_t j) const { return data + i * row_step + j * column_step; }
+  dense from_row(int64_t i) const { return {at(i, 0), row_step, column_step}; }
   dense from_column(int64_t j) const { return {at(0, j), row_step, column_step}; }
   bool by_rows() const { return column_step == 1 && row_step != 1; }
   operator dense<const T>() const { return {data, row_step, column_step}; }

@@ -15,13 +15,17 @@ namespace orvo {
 template <class T>
 inline constexpr int64_t tile_side = 64 / static_cast<int64_t>(sizeof(T));
 
-namespace tile_detail {
-
+/// Writes a register past the caches, to an address that is a multiple of its size.
+template <class Lanes>
+inline void stream_register(void* to, Lanes v) {
 #ifdef __AVX__
-inline void stream(void* to, __m256i v) { _mm256_stream_si256(static_cast<__m256i*>(to), v); }
+  _mm256_stream_si256(static_cast<__m256i*>(to), (__m256i)v);
 #else
-inline void stream(void* to, __m128i v) { _mm_stream_si128(static_cast<__m128i*>(to), v); }
+  _mm_stream_si128(static_cast<__m128i*>(to), (__m128i)v);
 #endif
+}
+
+namespace tile_detail {
 
 /// Exchanges the right half of x with the left half of y, in every group of 2 D lanes:   abcd efgh, D 2 -> abef cdgh
 template <int D, class Lanes, size_t... C>
@@ -72,7 +76,7 @@ inline void transpose_tile(const T* from, int64_t ld_from, T* to, int64_t ld_to)
       unrolled<squares>([&](auto s) {
         T* target = to + (c + r) * ld_to + s * n;
         if constexpr (Stream)
-          stream(target, (lanes<long long>)v[s][r]);
+          stream_register(target, v[s][r]);
         else
           memcpy(static_cast<void*>(target), &v[s][r], sizeof(registers));
       });

@@ -1,0 +1,103 @@
+// How a product with several columns gets at B and C: pure functions of the sizes and of where the entries lie. The
+// number of threads is not among their arguments, so the result doesn't depend on it.
+#pragma once
+
+#include "core/spblas/csr_general.hpp"
+#include "sparse_blas/csr_row_local.hpp"
+#include "sparse_blas/team.hpp"
+
+namespace orvo::spblas {
+
+/// Whether C isn't read, is too large to be found in a cache afterwards, and lies so that a block covers whole lines
+template <class T, class I>
+bool streams_result(const row_local_product<T, I>& p) {
+  const bool long_runs = p.c.column_step != 1 || (p.c.row_step == p.n && p.n <= p.widest_block);
+  return p.beta == T(0) && p.n > 1 && long_runs && static_cast<double>(p.a.rows) * p.n * sizeof(T) >= (32 << 20);
+}
+
+/// The measures of a sweep along B, in rows of the columns that one pass serves
+struct sweep_scale {
+  int64_t step;  // 128 KB
+
+  template <class T>
+  static sweep_scale of(int64_t n) {
+    return {int64_t{131072 / sizeof(T)} / std::min(n, group_width<T>)};
+  }
+  /// What is in the cache while these rows are computed
+  range within_reach(range rows) const { return {rows.first - step, rows.last + step}; }
+  int64_t shortest_long_row() const { return step / 2; }
+  /// Whether a B of that length is too large for a core's caches
+  bool large(int64_t length) const { return length >= 32 * step; }
+};
+
+/// The columns that row i spans if it is a long one, which a sweep cuts into segments; else none. It has many entries,
+/// reaches further than the cache, is dense enough to meet a sweep often, and seems to be in order. Whether it is
+/// matters for speed alone.
+template <class T, class I>
+range long_row_span(const orvo_spblas_csr_arrays<T, I>& a, int64_t i, sweep_scale scale) {
+  constexpr int64_t sparsest = 128, probes = 4;
+  const range row = a.row(i);
+  if (row.size() < scale.shortest_long_row()) return {0, 0};
+  const auto probe = [&](int64_t k) { return a.column(row.first + (row.size() - 1) * k / probes); };
+  const range span{probe(0), probe(probes) + 1};
+  if (scale.within_reach({i, i + 1}).holds(span) || span.size() > sparsest * row.size()) return {0, 0};
+  for (int64_t k = 0; k < probes; ++k)
+    if (probe(k) > probe(k + 1)) return {0, 0};
+  return span;
+}
+
+/// Whether one of a few entries, evenly spread, lies in a long row
+template <class T, class I>
+bool meets_long_rows(const orvo_spblas_csr_arrays<T, I>& a, sweep_scale scale) {
+  constexpr int64_t samples = 16;
+  for (int64_t k = 0; a.rows > 0 && k < samples; ++k) {
+    const auto before = [&](int64_t i) { return i < a.rows ? a.begin(i) : a.end(i - 1); };
+    const int64_t next = boundary(2 * k + 1, 2 * samples, a.rows, before);  // it lies on one side of this
+    for (const int64_t i : {next - 1, next})
+      if (range{0, a.rows}.holds(i) && !long_row_span(a, i, scale).empty()) return true;
+  }
+  return false;
+}
+
+/// Whether long rows would fetch B from memory, each for itself. A single column stays in the cache that all cores
+/// share, and there a sweep costs more than it saves.
+template <class T, class I>
+bool long_rows_want_sweep(const row_local_product<T, I>& p) {
+  const auto scale = sweep_scale::of<T>(p.n);
+  return p.code.type == matrix_type::g && p.n > 1 && scale.large(p.a.cols) && meets_long_rows(p.a, scale);
+}
+
+/// An entry of A meets a row of B. When B lies by columns, each element of that row is in another cache line.
+enum class source_of_b {
+  in_place,  // few columns, few entries, or shifted rows, which meet neighbours
+  window,    // each thread turns round the rows of B near the diagonal as it passes them
+  copy       // all of B is turned round first
+};
+
+/// For a B that lies by columns, going by a sample of the rows
+template <class T, class I>
+source_of_b choose_source(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>& a, int64_t n) {
+  constexpr int64_t samples = 16, height = row_local_product<T, I>::block_height;
+  if (n < 8 || code.type == matrix_type::d) return source_of_b::in_place;
+  if (code.type == matrix_type::g && a.rows >= samples * height) {
+    const auto scale = sweep_scale::of<T>(n);
+    int64_t shifted = 0, near = 0;
+    for (int64_t k = 1; k <= samples; ++k) {
+      // at multiples of the golden ratio: even distances might all meet the edge of a grid
+      const auto first = static_cast<int64_t>(std::fmod(k * 0.6180339887498949, 1.0) * (a.rows - height));
+      const range rows{first, first + height};
+      shifted += shifted_rows(a, first);
+      bool holds = scale.large(a.cols);
+      for (int64_t i = rows.first; holds && i < rows.last; ++i)
+        holds = a.row(i).empty() || !long_row_span(a, i, scale).empty() ||
+                scale.within_reach(rows).holds(index_window(a.indx, a.row(i), a.base));
+      near += holds;
+    }
+    if (2 * shifted >= samples) return source_of_b::in_place;
+    if (4 * near >= 3 * samples) return source_of_b::window;
+  }
+  // The copy costs about as much as 16 entries a row.
+  return a.entries() >= 16.0 * std::max(a.rows, a.cols) ? source_of_b::copy : source_of_b::in_place;
+}
+
+}  // namespace orvo::spblas

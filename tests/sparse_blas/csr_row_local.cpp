@@ -1,0 +1,196 @@
+// General products on the roads that only certain matrices take: shifted rows, long rows in a sweep, a window on B, a
+// result that is written past the caches.
+#include "sparse_blas/csr_sweep_plan.hpp"
+#include "tests/sparse_blas/csr_product.hpp"
+#include "tests/support/settings.hpp"
+
+namespace orvo::test {
+
+using namespace spblas;
+
+constexpr orvo_spblas_kernel_code general{operation::n, matrix_type::g};
+
+template <class P>
+class csr_row_local : public csr_product<P> {
+ public:
+  using T = typename P::value;
+  using I = typename P::index;
+  static constexpr int64_t columns = group_width<T> + 3;  // a group, and a few that fill no register
+
+  static orvo_spblas_csr_arrays<T, I> arrays(const sparse_matrix<T>& m, const csr_storage<T, I>& s) {
+    return {m.rows, m.cols, 0, s.val.data(), s.indx.data(), s.pntrb.data(), s.pntre()};
+  }
+  static source_of_b source_for(const sparse_matrix<T>& m) {
+    return choose_source(general, arrays(m, to_csr<I>(m, 0)), columns);
+  }
+
+  /// Short rows of up to three entries near the diagonal, or with `scattered` anywhere, and long ones of all kinds
+  static sparse_matrix<T> uneven(int64_t rows, int64_t cols, bool scattered = false) {
+    sparse_matrix<T> m{rows, cols, {}};
+    random_numbers<T> next(1);
+    std::mt19937 random(1);
+    const auto add = [&](int64_t i, int64_t j) {
+      if (j >= 0 && j < cols) m.entries.push_back({i, j, next()});
+    };
+    const auto add_long = [&](int64_t i, range span, int64_t distance) {
+      const int64_t first = std::ssize(m.entries);
+      for (int64_t j = span.first; j < span.last; j += distance) add(i, j);
+      return m.entries.begin() + first;
+    };
+    for (int64_t i = 0; i < rows; ++i) {
+      if (i == 0 || i == rows - 1) {
+        add_long(i, {0, cols}, 1);
+      } else if (i == 127 || i == 128) {  // neighbours, one with few entries in each step
+        add_long(i, {cols / 3, cols}, i == 127 ? 3 : 37);
+      } else if (i == rows / 2) {  // in order wherever the plan looks, but not in between
+        const auto first = add_long(i, {0, cols}, 2);
+        const int64_t length = m.entries.end() - first;
+        for (int64_t k = 10; k < length / 5; ++k) std::swap(first[k], first[length - k]);
+      } else if (i == rows / 2 + 1) {  // plainly not in order
+        const auto first = add_long(i, {0, cols}, 20);
+        std::reverse(first, m.entries.end());
+      } else {
+        for (int k = random() % 4; k > 0; --k) add(i, scattered ? random() % cols : i + random() % 2001 - 1000);
+        if (i % 9000 == 77) add(i, cols - 1 - i % cols);  // beyond any window
+      }
+    }
+    return m;
+  }
+  /// Gives a row that many entries, in order, repeated as often as it takes.
+  static void fill_row(sparse_matrix<T>& m, int64_t i, int64_t entries) {
+    std::erase_if(m.entries, [&](const auto& e) { return e.row == i; });
+    random_numbers<T> next(2);
+    for (int64_t k = 0; k < entries; ++k) m.entries.push_back({i, k * m.cols / entries, next()});
+  }
+};
+TYPED_TEST_SUITE(csr_row_local, value_and_index_types);
+
+// Lines of a grid, whose ends break the groups, and rows that look like their neighbours in all but one entry
+TYPED_TEST(csr_row_local, shifted_rows) {
+  using T = typename TypeParam::value;
+  auto stored = sparse_matrix<T>::banded(2100, {-37, -1, 0, 1, 2, 3, 37, 40, 41});
+  std::erase_if(stored.entries, [](const auto& e) { return e.row % 37 == 0 && e.col == e.row - 1; });
+  for (size_t p = 300; p < 3000; p += 301) stored.entries[p].col += 5;
+  ASSERT_EQ(this->source_for(stored), source_of_b::in_place);
+  const with_threads budget(3);
+  for (const int64_t n : {2, 15, 35}) {
+    EXPECT_TRUE(this->check(stored, {'N', "GLNF"}, n, T(2), T(0))) << n;
+    EXPECT_TRUE(this->check(transpose(stored), {'C', "GLNF"}, n, random_numbers<T>(3)(), T(3), true)) << n;
+  }
+  EXPECT_TRUE(this->check(stored, {'N', "GLNF"}, 8, T(2), T(3), false, row_ends::separate));
+  const auto two_entries = sparse_matrix<T>::banded(50, {0, 3});
+  EXPECT_TRUE(this->check(two_entries, {'N', "GLNF"}, 8, T(2), T(3)));
+}
+
+TYPED_TEST(csr_row_local, long_rows_in_a_sweep) {
+  using T = typename TypeParam::value;
+  using I = typename TypeParam::index;
+  const struct {
+    int64_t rows, cols;
+    bool scattered;
+    row_ends ends;
+    T beta;
+  } cases[] = {{36000, 33000, false, row_ends::shared, T(0)},
+               {3000, 33000, false, row_ends::separate, T(3)},
+               {300, 33000, true, row_ends::shared, T(1)}};
+  const with_threads budget(3);
+  for (const auto& [rows, cols, scattered, ends, beta] : cases) {
+    const auto stored = this->uneven(rows, cols, scattered);
+    const auto storage = to_csr<I>(stored, 0, ends);
+    const auto plan = sweep_plan::of(this->arrays(stored, storage), sweep_scale::of<T>(this->columns), 3);
+    ASSERT_EQ(plan->long_rows().size(), 5u);
+    ASSERT_GT(plan->segments, 15);
+    ASSERT_EQ(this->source_for(stored), scattered ? source_of_b::in_place : source_of_b::window);
+    const T alpha = random_numbers<T>(3)();
+    EXPECT_TRUE(this->check(stored, {'N', "GLNC"}, this->columns, alpha, beta, false, ends)) << rows;
+    EXPECT_TRUE(this->check(transpose(stored), {'C', "GLNF"}, this->columns, alpha, beta, true, ends)) << rows;
+  }
+}
+
+// Kernels read beyond a row's end, and must not use what they find there.
+TYPED_TEST(csr_row_local, what_isnt_finite_stays_in_its_row) {
+  using T = typename TypeParam::value;
+  using I = typename TypeParam::index;
+  constexpr I m = 24;
+  sparse_matrix<T> stored{m, 2, {}};
+  for (int64_t i = 0; i < m; ++i)  // rows of 0 to 11 ones, each followed by a NaN that meets an infinity
+    for (int64_t k = 0; k < (i % 2 ? 1 : i / 2); ++k)
+      stored.entries.push_back({i, i % 2, i % 2 ? nan_value<T>() : T(1)});
+  const auto a = to_csr<I>(stored, 1);
+  const T x[] = {T(1), T(std::numeric_limits<real_of<T>>::infinity())};
+  T y[m];
+  csrgemv("N", &m, a.val.data(), a.pntrb.data(), a.indx.data(), x, y);
+  for (int i = 0; i < m; i += 2) EXPECT_EQ(y[i], T(i / 2)) << i;
+}
+
+// Blocks that begin anywhere in a cache line, from a B by rows or by columns
+TYPED_TEST(csr_row_local, streamed_blocks) {
+  using T = typename TypeParam::value;
+  using I = typename TypeParam::index;
+  const auto stored = sparse_matrix<T>::random(301, 40, 1, 0.1);
+  const auto storage = to_csr<I>(stored, 0);
+  const auto view = [](auto& x) {
+    return dense_matrix(x.ptr(), x.memory.ld, x.by_rows ? layout::rows : layout::columns);
+  };
+  for (const auto& [b_by_rows, c_by_rows] : {std::pair{true, true}, {true, false}, {false, false}})
+    for (const int64_t padding : {0, 3}) {
+      const auto b = operand<T>::random(40, this->columns, b_by_rows, 5);
+      operand<T> c(301, this->columns, c_by_rows, padding);
+      c.memory.fill(nan_value<T>());
+      const row_local_product<T, I> product{
+          general, this->arrays(stored, storage), T(2), view(b), T(0), view(c), this->columns, true};
+      product.compute({0, 5}), product.compute({5, 301});
+      orvo_spblas_end_streams();
+      EXPECT_TRUE(is_product(c, stored, {'N', "GLNC"}, T(2), b, T(0), c)) << b_by_rows << c_by_rows << padding;
+    }
+}
+
+// What follows doesn't depend on the type, and takes long.
+using csr_row_local_complex = csr_row_local<types<std::complex<double>, int32_t>>;
+
+// With a vector, a row that outweighs the others goes first; with a group of columns it is cut.
+TEST_F(csr_row_local_complex, the_result_doesnt_depend_on_the_team) {
+  auto long_rows = uneven(33000, 33000);
+  fill_row(long_rows, 20000, 200000);
+  const auto band = sparse_matrix<T>::banded(3001, {-37, -1, 0, 1, 37});
+  for (const auto* stored : {&std::as_const(long_rows), &band})
+    for (const auto& [matdescra, n] : {std::pair{"GLNF", 0}, {"GLNF", 8}, {"GLNC", 8}}) {
+      std::optional<operand<T>> first;
+      for (const int threads : {1, 3, 7}) {
+        const with_threads budget(threads);
+        ASSERT_TRUE(check(*stored, {'N', matdescra}, n, T(0.3, 2), T(3, 0.7))) << matdescra << n << threads;
+        if (!first) first = result;
+        for (int64_t j = 0; j < result.cols(); ++j)
+          for (int64_t i = 0; i < result.rows(); ++i)
+            ASSERT_EQ(result(i, j), (*first)(i, j)) << matdescra << n << threads;
+      }
+    }
+}
+
+TEST_F(csr_row_local_complex, without_memory_and_inside_a_region) {
+  auto copied = uneven(300, 33000, true);  // so many entries that all of B is turned round, and then swept
+  fill_row(copied, 10, 16 * copied.cols);
+  const auto windowed = uneven(3000, 33000);
+  ASSERT_EQ(source_for(copied), source_of_b::copy);
+  const with_threads budget(4);
+  for (const auto* stored : {&std::as_const(copied), &windowed}) {
+    ::testing::AssertionResult right = ::testing::AssertionSuccess();
+    with_failing_allocations(
+        [&] {
+          right = check(*stored, {'N', "GLNF"}, 8, T(2), T(3));
+        },
+        [&](int64_t n) { EXPECT_TRUE(right) << "allocation " << n; });
+  }
+  open_region(2, [&](int64_t t, int64_t) { EXPECT_TRUE(t == 0 || check(windowed, {'N', "GLNF"}, 8, T(2), T(3))); });
+}
+
+TEST_F(csr_row_local_complex, results_larger_than_the_caches) {
+  const auto stored = uneven(200000, 200000);
+  ASSERT_TRUE(
+      (streams_result<T, I>({general, {stored.rows, 0, 0, 0, 0, 0, 0}, T(2), {}, T(0), {0, 1, stored.rows}, columns})));
+  const with_threads budget(3);
+  EXPECT_TRUE(check(stored, {'N', "GLNF"}, columns, T(2), T(0)));
+  EXPECT_TRUE(check(stored, {'N', "TLUF"}, columns, T(2), T(0)));
+}
+
+}  // namespace orvo::test
