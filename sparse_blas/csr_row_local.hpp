@@ -31,18 +31,15 @@ struct row_local_product {
   row_local_product from(dense<const T> copy_of_b) const { return {code, a, alpha, copy_of_b, beta, c, n, stream}; }
   double work() const { return static_cast<double>(code.type == matrix_type::d ? a.rows : a.entries()) * n; }
 
-  /// Some rows on this thread. A B by columns is read a group of them at a time, each column being a stream of its own.
+  /// Some rows on this thread. Where B lies by columns, each is a stream of its own: only a group of them at a time.
   void compute(range rows) const {
     const bool b_by_rows = b.column_step == 1, direct = !stream && b_by_rows == (c.column_step == 1);
-    in_blocks({0, n},
-              !b_by_rows ? group_width<T>
-              : direct   ? n
-                         : widest_block,
-              [&](range some) {
-                const row_local_product part = columns(some);
-                direct ? orvo_spblas_csr_mmout_par(code, a, rows, alpha, part.b, beta, part.c, part.n)
-                       : part.through_block(rows);
-              });
+    const int64_t width = !b_by_rows ? group_width<T> : direct ? n : widest_block;
+    in_blocks({0, n}, width, [&](range some) {
+      const row_local_product part = columns(some);
+      if (!direct) return part.through_block(rows);
+      orvo_spblas_csr_mmout_par(code, a, rows, alpha, part.b, beta, part.c, part.n);
+    });
   }
 
  private:

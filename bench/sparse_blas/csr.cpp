@@ -75,6 +75,8 @@ static void measure(const char* name, sparse a) {
   line(", transposed : general", size, compare([&] { mv(a, "GLNF", "T"); }, all));
   const sparse upper = a.upper();
   line(", symmetric : general", upper.gigabytes(), compare([&] { mv(upper, "SUNF"); }, all));
+  line(", symmetric : read", upper.gigabytes(),
+       compare([&] { mv(upper, "SUNF"); }, [&] { total = read(upper, x, y); }));
   for (const bool by_rows : {false, true}) {
     if (by_rows) {
       for (int32_t& j : a.column) --j;
@@ -120,5 +122,6 @@ int main() {
   measure("27 points", laplacian(100, 27));
   measure("uneven", network(1000000, 2e7, true));
   measure("scattered", network(1000000, 2e7, false));
+  measure("27 points, cached", laplacian(32, 27));  // what is no faster here isn't waiting for memory above
   measure_solves("7 points", laplacian(16, 7));
 }

@@ -1,7 +1,6 @@
 // Sequential products and triangular solves with a matrix in compressed rows.
 #pragma once
 
-#include "core/blas/pack.hpp"
 #include "core/range.hpp"
 #include "core/spblas/kernel_code.hpp"
 #include "core/spblas/views.hpp"
@@ -47,18 +46,10 @@ template <class I>
 range index_window(const I* indx, range entries, I base) {
   if (entries.empty()) return {0, 0};
   I smallest = indx[entries.first], largest = smallest;
-  int64_t p = entries.first;
-  if (entries.size() >= 2 * lane_count<I>) {
-    lanes<I> low = load_lanes<I>(indx + p), high = low;
-    for (; p + lane_count<I> <= entries.last; p += lane_count<I>) {
-      __builtin_prefetch(indx + p + 2 * entries_ahead);
-      const lanes<I> some = load_lanes<I>(indx + p);
-      low = some < low ? some : low, high = some > high ? some : high;
-    }
-    for (int64_t k = 0; k < lane_count<I>; ++k)
-      smallest = std::min(smallest, low[k]), largest = std::max(largest, high[k]);
+  for (int64_t p = entries.first + 1; p < entries.last; ++p) {
+    smallest = std::min(smallest, indx[p]);
+    largest = std::max(largest, indx[p]);
   }
-  for (; p < entries.last; ++p) smallest = std::min(smallest, indx[p]), largest = std::max(largest, indx[p]);
   return {int64_t{smallest} - base, int64_t{largest} - base + 1};
 }
 

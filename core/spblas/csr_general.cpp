@@ -20,9 +20,9 @@ struct operands {
 
   T value(int64_t p) const { return conj ? conjugate(a.val[p]) : a.val[p]; }
   operands from_column(int64_t j) const { return {a, conj, alpha, beta, b.from_column(j), c.from_column(j)}; }
-  /// *to = alpha sum + beta *to
+  /// *to = alpha sum + beta *to. No two products meet in one addition, where the compiler might fuse either.
   void store(pack<T> sum, T* to) const {
-    (beta == T(0) ? alpha * sum : multiply_add(beta, pack<T>::load(to), alpha * sum)).store(to);
+    multiply_add(alpha, sum, beta == T(0) ? pack<T>{} : multiply_add(beta, pack<T>::load(to), pack<T>{})).store(to);
   }
 };
 
@@ -47,12 +47,14 @@ template <bool strided, class T, class I>
     using bits = std::conditional_t<sizeof(T) == 4, int32_t, int64_t>;
     typedef T four __attribute__((vector_size(4 * sizeof(T))));
     typedef bits mask __attribute__((vector_size(4 * sizeof(T))));
-    // sum += the terms at(q), ..., at(q + 3) that are wanted
-    const auto add = [&](four & sum, auto&& at, int q, mask wanted) __attribute__((always_inline)) {
-      const auto gather = [&](auto&& from) {
-        return (four)((mask)four{from(at(q)), from(at(q + 1)), from(at(q + 2)), from(at(q + 3))} & wanted);
-      };
-      sum += gather([&](int64_t k) { return o.a.val[k]; }) * gather(x);
+    static constexpr bits ones[16] = {-1, -1, -1, -1, -1, -1, -1, -1};
+    // sum += the terms at(q), ..., at(q + 3), as far as they are among the first `count` of eight
+    const auto add = [&](four & sum, auto&& at, int q, int64_t count) __attribute__((always_inline)) {
+      mask wanted;
+      memcpy(&wanted, ones + 8 - count + q, sizeof wanted);
+      const four values{o.a.val[at(q)], o.a.val[at(q + 1)], o.a.val[at(q + 2)], o.a.val[at(q + 3)]};
+      const four xs{x(at(q)), x(at(q + 1)), x(at(q + 2)), x(at(q + 3))};
+      sum += (four)((mask)values & wanted) * (four)((mask)xs & wanted);
     };
     const auto next = [&](int q) { return p + q; };
     four sum{}, other{};
@@ -60,25 +62,19 @@ template <bool strided, class T, class I>
       prefetch_entries(o.a, p);
       if (p + 256 + 8 <= entries.last)  // a long row leaves the part of x that is in the cache
         for (int q = 0; q < 8; q += 2) __builtin_prefetch(&x(p + 256 + q));
-      add(sum, next, 0, ~mask{}), add(other, next, 4, ~mask{});
+      add(sum, next, 0, 8), add(other, next, 4, 8);
     }
     prefetch_entries(o.a, p);
 
     // Up to eight entries are left. Where rows differ in length, the processor would guess wrong at the end of a loop
     // over them. So eight are read, of the following rows or else the last one again, and those too many are masked.
     const int64_t left = std::max<int64_t>(entries.last - p, 0);
-    const auto before_end = [&](int q) {
-      static constexpr bits ones[16] = {-1, -1, -1, -1, -1, -1, -1, -1};
-      mask wanted;
-      memcpy(&wanted, ones + 8 - left + q, sizeof wanted);
-      return wanted;
-    };
     if (p + 8 <= readable) {
-      add(sum, next, 0, before_end(0)), add(other, next, 4, before_end(4));
+      add(sum, next, 0, left), add(other, next, 4, left);
     } else {
       const auto in_row = [&](int q) { return std::min(p + q, entries.last - 1); };
-      if (left > 0) add(sum, in_row, 0, before_end(0));
-      if (left > 4) add(other, in_row, 4, before_end(4));
+      if (left > 0) add(sum, in_row, 0, left);
+      if (left > 4) add(other, in_row, 4, left);
     }
     sum += other;
     return (sum[0] + sum[2]) + (sum[1] + sum[3]);
@@ -119,7 +115,7 @@ class fronts {
 
 // --- B and C by rows
 
-/// sum = some entries times the packs of B from column j on
+/// sum += some entries times the packs of B from column j on
 template <class T, class I, int packs>
 [[gnu::always_inline]] inline void add_rows_of_b(const operands<T, I>& o, range entries, int64_t j,
                                                  pack<T> (&sum)[packs]) {

@@ -18,7 +18,7 @@ template <class T, class I>
 inline bool shifted_rows(const orvo_spblas_csr_arrays<T, I>& a, int64_t i) {
   const range first = a.row(i);
   const int64_t length = first.size();
-  if (length < 1) return false;
+  if (length < 1 || pack<T>::size == 1) return false;
   for (int64_t r = 1; r < pack<T>::size; ++r)
     if (a.row(i + r) != range{first.first + r * length, first.last + r * length}) return false;
   const I* indx = a.indx + first.first;

@@ -46,6 +46,8 @@ void csr_panel(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>&
   constexpr int width = cols.width;
 
   const int64_t order = std::min(a.rows, a.cols);
+  // j - i < 0 in the lower triangle; for the upper one ~(j - i) < 0, as the diagonal is out by then
+  const int64_t side = code.tri == triangle::u ? -1 : 0;
   const entry_rule rule = rule_of(code);
   const T mirrored = rule.negate_scatter ? -alpha : alpha;
 
@@ -56,16 +58,14 @@ void csr_panel(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>&
 
     const bool reads_entries = s.gather || s.scatter || (code.diag == diagonal::n && i < order);
     const range entries = reads_entries ? range{a.begin(i), a.end(i)} : range{0, 0};
-    // Of the triangle: one comparison without sign tells whether a column lies in it.
-    const int64_t first = code.tri == triangle::u ? i + 1 : 0;
-    const uint64_t columns = code.tri == triangle::u ? INT64_MAX : i;
     // inline, so that the sums stay in registers
     const auto use = [&](int64_t p) __attribute__((always_inline)) {
       const int64_t j = int64_t{a.indx[p]} - a.base;
       const T value = a.val[p];
-      if (s.triangular && static_cast<uint64_t>(j - first) >= columns) {
-        if (j == i) on_diagonal += value;
-        return;
+      if constexpr (s.triangular) {
+        const int64_t distance = j - i;
+        if (distance == 0) on_diagonal += value;
+        if (distance == 0 || (distance ^ side) >= 0) return;
       }
       if constexpr (s.gather) {
         // several columns are more streams than the processor follows by itself

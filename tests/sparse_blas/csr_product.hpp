@@ -18,7 +18,8 @@ class csr_product : public ::testing::Test {
 
   /// One product through mv (n = 0: one vector) or mm, from CSR or CSC arrays
   ::testing::AssertionResult check(const sparse_matrix<T>& stored, const letters& l, int64_t n, T alpha, T beta,
-                                   bool by_columns = false, row_ends ends = row_ends::shared) {
+                                   bool by_columns = false, row_ends ends = row_ends::shared,
+                                   operand<T>* result = nullptr) {
     const auto a = by_columns ? to_csc<I>(stored, l.base(), ends) : to_csr<I>(stored, l.base(), ends);
     const bool transposed = upper(l.transa) != 'N';
     const int64_t in = transposed ? stored.rows : stored.cols, out = transposed ? stored.cols : stored.rows;
@@ -37,11 +38,9 @@ class csr_product : public ::testing::Test {
     else
       mm(&l.transa, &m, &nn, &k, &alpha, d, a.val.data(), a.indx.data(), a.pntrb.data(), a.pntre(), b.ptr(), &ldb,
          &beta, c.ptr(), &ldc);
-    result = c;
+    if (result) *result = c;
     return is_product(c, stored, l, alpha, b, beta, before);
   }
-
-  operand<T> result{0, 0, false};  // of the last check
 };
 
 }  // namespace orvo::test

@@ -158,7 +158,9 @@ TEST_F(csr_row_local_complex, the_result_doesnt_depend_on_the_team) {
       std::optional<operand<T>> first;
       for (const int threads : {1, 3, 7}) {
         const with_threads budget(threads);
-        ASSERT_TRUE(check(*stored, {'N', matdescra}, n, T(0.3, 2), T(3, 0.7))) << matdescra << n << threads;
+        operand<T> result(0, 0, false);
+        ASSERT_TRUE(check(*stored, {'N', matdescra}, n, T(0.3, 2), T(3, 0.7), false, row_ends::shared, &result))
+            << matdescra << n << threads;
         if (!first) first = result;
         for (int64_t j = 0; j < result.cols(); ++j)
           for (int64_t i = 0; i < result.rows(); ++i)
