@@ -12,6 +12,19 @@
 
 using namespace orvo::bench;
 
+/// Reads what a product reads and writes
+static double read(const sparse& a, const std::vector<double>& x, const std::vector<double>& y) {
+  const auto sum = [](const auto& array, int64_t n) {
+    std::decay_t<decltype(array[0])> total = 0;
+    const auto* data = array.data();
+#pragma omp parallel for simd reduction(+ : total) schedule(static)
+    for (int64_t i = 0; i < n; ++i) total += data[i];
+    return total;
+  };
+  return sum(a.value, a.value.size()) + sum(a.column, a.column.size()) + sum(a.start, a.start.size()) + sum(x, a.rows) +
+         sum(y, a.rows);
+}
+
 /// Calls run(first, last) on pieces of an array, which threads take as they get free: divided in advance, the slowest
 /// core would set the pace, and a product would beat what is meant to be its limit.
 template <class Run>
@@ -21,8 +34,8 @@ static void in_pieces(int64_t n, Run&& run) {
   for (int64_t first = 0; first < n; first += piece) run(first, std::min(first + piece, n));
 }
 
-/// Reads what a product reads and writes
-static uint32_t read(const sparse& a, const std::vector<double>& x, const std::vector<double>& y) {
+/// The same as fast as the machine can: in shared pieces, asked for ahead
+static uint32_t best_read(const sparse& a, const std::vector<double>& x, const std::vector<double>& y) {
   const auto bytes = [](const auto& array, size_t n) { return std::as_bytes(std::span(array.data(), n)); };
   const size_t entries = a.value.size();
   uint32_t total = 0;
@@ -69,14 +82,15 @@ static void measure(const char* name, sparse a) {
     report((name + what).c_str(), gigabytes, "GB/s", c);
   };
   const double size = a.gigabytes();
-  volatile uint32_t total;  // so that the sums are formed
+  volatile double total;  // so that the sums are formed
   const auto all = [&] { mv(a, "GLNF"); };
   line(", general : read", size, compare(all, [&] { total = read(a, x, y); }));
+  line(", general : best read", size, compare(all, [&] { total = best_read(a, x, y); }));
   line(", transposed : general", size, compare([&] { mv(a, "GLNF", "T"); }, all));
   const sparse upper = a.upper();
   line(", symmetric : general", upper.gigabytes(), compare([&] { mv(upper, "SUNF"); }, all));
-  line(", symmetric : read", upper.gigabytes(),
-       compare([&] { mv(upper, "SUNF"); }, [&] { total = read(upper, x, y); }));
+  line(", symmetric : best read", upper.gigabytes(),
+       compare([&] { mv(upper, "SUNF"); }, [&] { total = best_read(upper, x, y); }));
   for (const bool by_rows : {false, true}) {
     if (by_rows) {
       for (int32_t& j : a.column) --j;
@@ -92,7 +106,7 @@ static void measure(const char* name, sparse a) {
     // less work: this vector and its result stay in the cache
     line(what + "one 16 times", size, compare(at_once, [&] { one_by_one(0); }));
     // the least that can be done: the matrix and 16 vectors are read, 16 are written
-    line(what + "read and copy", size, compare(at_once, [&] { total = read(a, x, y), copy(x, y); }));
+    line(what + "read and copy", size, compare(at_once, [&] { total = best_read(a, x, y), copy(x, y); }));
   }
 }
 
@@ -122,6 +136,6 @@ int main() {
   measure("27 points", laplacian(100, 27));
   measure("uneven", network(1000000, 2e7, true));
   measure("scattered", network(1000000, 2e7, false));
-  measure("27 points, cached", laplacian(32, 27));  // what is no faster here isn't waiting for memory above
+  measure("cached", laplacian(32, 27));  // what is no faster here wasn't waiting for memory with 27 points
   measure_solves("7 points", laplacian(16, 7));
 }

@@ -28,67 +28,74 @@ struct operands {
 
 // --- one column
 
-/// The sum of a_ij x_j over some entries, in parts that don't wait for each other. Entries up to `readable` belong to
-/// the matrix.
-template <bool strided, class T, class I>
-[[gnu::always_inline]] inline T dot(const operands<T, I>& o, range entries, int64_t readable) {
-  const auto x = [&](int64_t p) -> const T& { return o.b_from_base[o.a.indx[p] * (strided ? o.b.row_step : 1)]; };
+/// The sum of val[p] x(p) over some entries, in parts that don't wait for each other
+template <class T, class I, class X>
+[[gnu::always_inline]] inline T dot(const operands<T, I>& o, range entries, X&& x, bool) requires is_complex<T> {
+  T sum[4] = {};
   int64_t p = entries.first;
-  if constexpr (is_complex<T>) {
-    T sum[4] = {};
-    for (; p + 4 <= entries.last; p += 4) {
-      prefetch_entries(o.a, p);
-      for (int q = 0; q < 4; ++q) sum[q] += o.value(p + q) * x(p + q);
-    }
+  for (; p + 4 <= entries.last; p += 4) {
     prefetch_entries(o.a, p);
-    for (; p < entries.last; ++p) sum[0] += o.value(p) * x(p);
-    return (sum[0] + sum[1]) + (sum[2] + sum[3]);
-  } else {
-    using bits = std::conditional_t<sizeof(T) == 4, int32_t, int64_t>;
-    typedef T four __attribute__((vector_size(4 * sizeof(T))));
-    typedef bits mask __attribute__((vector_size(4 * sizeof(T))));
-    static constexpr bits ones[16] = {-1, -1, -1, -1, -1, -1, -1, -1};
-    // sum += the terms at(q), ..., at(q + 3), as far as they are among the first `count` of eight
-    const auto add = [&](four & sum, auto&& at, int q, int64_t count) __attribute__((always_inline)) {
-      mask wanted;
-      memcpy(&wanted, ones + 8 - count + q, sizeof wanted);
-      const four values{o.a.val[at(q)], o.a.val[at(q + 1)], o.a.val[at(q + 2)], o.a.val[at(q + 3)]};
-      const four xs{x(at(q)), x(at(q + 1)), x(at(q + 2)), x(at(q + 3))};
-      sum += (four)((mask)values & wanted) * (four)((mask)xs & wanted);
-    };
-    const auto next = [&](int q) { return p + q; };
-    four sum{}, other{};
-    for (; p + 8 < entries.last; p += 8) {
-      prefetch_entries(o.a, p);
-      if (p + 256 + 8 <= entries.last)  // a long row leaves the part of x that is in the cache
-        for (int q = 0; q < 8; q += 2) __builtin_prefetch(&x(p + 256 + q));
-      add(sum, next, 0, 8), add(other, next, 4, 8);
-    }
-    prefetch_entries(o.a, p);
-
-    // Up to eight entries are left. Where rows differ in length, the processor would guess wrong at the end of a loop
-    // over them. So eight are read, of the following rows or else the last one again, and those too many are masked.
-    const int64_t left = std::max<int64_t>(entries.last - p, 0);
-    if (p + 8 <= readable) {
-      add(sum, next, 0, left), add(other, next, 4, left);
-    } else {
-      const auto in_row = [&](int q) { return std::min(p + q, entries.last - 1); };
-      if (left > 0) add(sum, in_row, 0, left);
-      if (left > 4) add(other, in_row, 4, left);
-    }
-    sum += other;
-    return (sum[0] + sum[2]) + (sum[1] + sum[3]);
+    for (int q = 0; q < 4; ++q) sum[q] += o.value(p + q) * x(p + q);
   }
+  prefetch_entries(o.a, p);
+  for (; p < entries.last; ++p) sum[0] += o.value(p) * x(p);
+  return (sum[0] + sum[1]) + (sum[2] + sum[3]);
 }
 
-template <bool strided, class T, class I>
-[[gnu::noinline]] void one_column(const operands<T, I> o, range rows) {
-  // Between rows with ends of their own there may be anything.
-  const int64_t readable = o.a.three_arrays() && !rows.empty() ? o.a.end(rows.last - 1) : 0;
-  for (int64_t i = rows.first; i < rows.last; ++i) {
-    const T sum = o.alpha * dot<strided>(o, o.a.row(i), readable);
-    o.c(i, 0) = o.beta == T(0) ? sum : sum + o.beta * o.c(i, 0);
+/// Where rows differ in length, the processor guesses wrong at the end of a loop over their entries. So the last eight
+/// are always read, and those too many are masked: with `read_on` they are the following rows', else the last one
+/// again.
+template <class T, class I, class X>
+[[gnu::always_inline]] inline T dot(const operands<T, I>& o, range entries, X&& x, bool read_on) {
+  using bits = std::conditional_t<sizeof(T) == 4, int32_t, int64_t>;
+  typedef T four __attribute__((vector_size(4 * sizeof(T))));
+  typedef bits mask __attribute__((vector_size(4 * sizeof(T))));
+  static constexpr bits ones[16] = {-1, -1, -1, -1, -1, -1, -1, -1};
+  // sum += the terms at(q), ..., at(q + 3), as far as they are among the first `count` of eight
+  const auto add = [&](four & sum, auto&& at, int q, int64_t count) __attribute__((always_inline)) {
+    mask wanted;
+    memcpy(&wanted, ones + 8 - count + q, sizeof wanted);
+    const four values{o.a.val[at(q)], o.a.val[at(q + 1)], o.a.val[at(q + 2)], o.a.val[at(q + 3)]};
+    const four xs{x(at(q)), x(at(q + 1)), x(at(q + 2)), x(at(q + 3))};
+    sum += (four)((mask)values & wanted) * (four)((mask)xs & wanted);
+  };
+  int64_t p = entries.first;
+  const auto next = [&](int q) { return p + q; };
+  four sum{}, other{};
+  for (; p + 8 < entries.last; p += 8) {
+    prefetch_entries(o.a, p);
+    add(sum, next, 0, 8), add(other, next, 4, 8);
   }
+  prefetch_entries(o.a, p);
+  const int64_t left = entries.last - p;
+  if (read_on) {
+    if (left >= 0) add(sum, next, 0, left), add(other, next, 4, left);
+  } else {
+    const auto in_row = [&](int q) { return std::min(p + q, entries.last - 1); };
+    if (left > 0) add(sum, in_row, 0, left);
+    if (left > 4) add(other, in_row, 4, left);
+  }
+  sum += other;
+  return (sum[0] + sum[2]) + (sum[1] + sum[3]);
+}
+
+template <class T, class I>
+[[gnu::noinline]] void one_column(const operands<T, I> o, range rows) {
+  const auto store = [&](T& y, T sum) { y = o.beta == T(0) ? o.alpha * sum : multiply_add(o.alpha, sum, o.beta * y); };
+  // Up to here eight entries follow a row's end. Between rows with ends of their own there may be anything.
+  int64_t followed = o.a.three_arrays() ? rows.last : rows.first;
+  while (followed > rows.first && o.a.end(followed - 1) + 8 > o.a.end(o.a.rows - 1)) --followed;
+
+  int64_t i = rows.first;
+  if (o.b.row_step == 1 && o.c.row_step == 1) {  // vectors: a short row takes so little that every step counts
+    const auto x = [&](int64_t p) { return o.b_from_base[o.a.indx[p]]; };
+    for (range entries{0, i < followed ? o.a.begin(i) : 0}; i < followed; ++i) {
+      entries = {entries.last, o.a.end(i)};
+      store(o.c.data[i], dot(o, entries, x, true));
+    }
+  }
+  const auto x = [&](int64_t p) { return o.b_from_base[o.a.indx[p] * o.b.row_step]; };
+  for (; i < rows.last; ++i) store(o.c(i, 0), dot(o, o.a.row(i), x, i < followed));
 }
 
 // --- several columns
@@ -246,8 +253,7 @@ void multiply_general_rows(const orvo_spblas_csr_arrays<T, I>& a, bool conj, ran
                            T beta, dense<T> c, int64_t n) {
   const operands<T, I> o{a, conj, alpha, beta, b, c};
   const auto one_by_one = [&](range some, int64_t first) {
-    for (int64_t j = first; j < n; ++j)
-      (b.row_step == 1 ? one_column<false, T, I> : one_column<true, T, I>)(o.from_column(j), some);
+    for (int64_t j = first; j < n; ++j) one_column(o.from_column(j), some);
   };
   constexpr int64_t size = pack<T>::size;
   if (n == 1) return one_by_one(rows, 0);
