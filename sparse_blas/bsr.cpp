@@ -21,8 +21,8 @@ void orvo_spblas_bsr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_b
 
   const double work = static_cast<double>(a.entries()) * a.lb * a.lb;
   if (row_local(code)) {
-    orvo::run_team(product_team(budget, work * n, a.rows), [&](int64_t t, int64_t team) {
-      const range mine = share(team, t);
+    run_in_pieces(product_team(budget, work * n, a.rows), work * n, [&](int64_t piece, int64_t pieces) {
+      const range mine = share(pieces, piece);
       scale(beta, c, elements(mine), n);
       orvo_spblas_bsr_mmout_par(code, a, mine, alpha, b, c, n);
     });

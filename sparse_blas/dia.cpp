@@ -20,8 +20,9 @@ void multiply(transposition trans, std::optional<description> kind, orvo_spblas_
   const decoded product = decode<T>(trans, *kind);
   if (trans != transposition::n && !transposed(product.code)) std::swap(a.rows, a.cols);  // as many rows as C has
   const double work = static_cast<double>(length) * a.ndiag * n;
-  orvo::run_team(product_team(thread_budget::now(), work, length), [&](int64_t t, int64_t team) {
-    orvo_spblas_dia_mmout_par(product.code, a, orvo::split_even(length, team, t), product.sign(alpha), b, beta, c, n);
+  run_in_pieces(product_team(thread_budget::now(), work, length), work, [&](int64_t piece, int64_t pieces) {
+    const orvo::range rows = orvo::split_even(length, pieces, piece);
+    orvo_spblas_dia_mmout_par(product.code, a, rows, product.sign(alpha), b, beta, c, n);
   });
 }
 

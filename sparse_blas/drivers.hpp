@@ -1,6 +1,5 @@
-// Work divided in ways that several storage formats share: products whose threads add into each other's elements, and
-// solves. All other products divide the rows or columns of their result: a call of run_team in which each thread asks a
-// split for its part.
+// Work divided in ways that several storage formats share: products whose threads share pieces of the result, those
+// whose threads add into each other's elements, and solves.
 #pragma once
 
 #include <algorithm>
@@ -9,11 +8,22 @@
 
 #include "core/serv/work_buffer.hpp"
 #include "core/spblas/dense_block.hpp"
+#include "services/shared_pieces.hpp"
 #include "services/split.hpp"
 #include "services/team.hpp"
 #include "sparse_blas/team.hpp"
 
 namespace orvo::spblas {
+
+/// Calls run(piece, pieces) for each piece of a product whose threads never meet; `work` counts multiplications.
+template <class Run>
+void run_in_pieces(int64_t threads, double work, Run&& run) {
+  shared_pieces shared;
+  run_team(threads, [&](int64_t t, int64_t team) {
+    const int64_t pieces = product_pieces(team, work);
+    shared.work_off(pieces, t, team, [&](int64_t piece) { run(piece, pieces); });
+  });
+}
 
 /// Where the threads of a product add to their rows of y directly and how far their copies of it reach, in pages of
 /// rows: each thread owns the pages that lie along its things.
