@@ -81,10 +81,13 @@ template <class T, class I, class X>
 
 template <class T, class I>
 [[gnu::noinline]] void one_column(const operands<T, I> o, range rows) {
-  const auto store = [&](T& y, T sum) { y = o.beta == T(0) ? o.alpha * sum : multiply_add(o.alpha, sum, o.beta * y); };
-  // Up to here eight entries follow a row's end. Between rows with ends of their own there may be anything.
+  const auto store = [&](T& y, T sum) {  // rounded the same in both loops, like a pack
+    y = o.beta == T(0) ? o.alpha * sum : multiply_add(o.alpha, sum, multiply_add(o.beta, y, T(0)));
+  };
+  // Up to here a row may read on into the following ones of this call. B need not hold the columns of others, and
+  // between rows with ends of their own there may be anything.
   int64_t followed = o.a.three_arrays() ? rows.last : rows.first;
-  while (followed > rows.first && o.a.end(followed - 1) + 8 > o.a.end(o.a.rows - 1)) --followed;
+  while (!is_complex<T> && followed > rows.first && o.a.end(followed - 1) + 8 > o.a.end(rows.last - 1)) --followed;
 
   int64_t i = rows.first;
   if (o.b.row_step == 1 && o.c.row_step == 1) {  // vectors: a short row takes so little that every step counts

@@ -123,6 +123,20 @@ TYPED_TEST(csr_row_local, what_isnt_finite_stays_in_its_row) {
   for (int i = 0; i < m; i += 2) EXPECT_EQ(y[i], T(i / 2)) << i;
 }
 
+// A window holds no more of B than the rows at hand need.
+TYPED_TEST(csr_row_local, columns_of_other_rows_are_not_read) {
+  using T = typename TypeParam::value;
+  using I = typename TypeParam::index;
+  sparse_matrix<T> stored{20, 1 << 30, {}};
+  for (int64_t i = 0; i < 20; ++i) stored.entries.push_back({i, i < 10 ? 0 : stored.cols - 1, T(i)});
+  const auto storage = to_csr<I>(stored, 0);
+  const T x(2);
+  T y[10];
+  orvo_spblas_csr_mmout_par(general, this->arrays(stored, storage), {0, 10}, T(1), dense_vector(&x), T(0),
+                            dense_vector(y), 1);
+  for (int i = 0; i < 10; ++i) EXPECT_EQ(y[i], T(2 * i));
+}
+
 // Blocks that begin anywhere in a cache line, from a B by rows or by columns
 TYPED_TEST(csr_row_local, streamed_blocks) {
   using T = typename TypeParam::value;
