@@ -8,8 +8,8 @@
 /// What some rows of A contribute to C = alpha op(A) B + beta C; B and C have n columns, A is `a` as the code
 /// reads it.
 ///
-/// When row_local(code), these rows of C are computed and written, no others, and of B only the rows that their entries
-/// name are read. All other codes add to C, anywhere, and leave beta to the caller: contributions of different rows may
+/// When row_local(code), these rows of C are computed and written, no others, and of B only the rows that they need
+/// are read. All other codes add to C, anywhere, and leave beta to the caller: contributions of different rows may
 /// be added in any order and into any number of copies.
 template <class T, class I>
 ORVO_CORE_API void orvo_spblas_csr_mmout_par(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>& a,
