@@ -19,8 +19,9 @@ class sweep_plan {
  public:
   struct long_row {
     int64_t row;
-    range pieces;   // that it crosses
-    int64_t first;  // number of its first segment; the others follow
+    range columns;      // that it spans
+    range pieces{};     // that it crosses
+    int64_t first = 0;  // number of its first segment; the others follow
   };
 
   /// Nothing without memory
@@ -30,66 +31,20 @@ class sweep_plan {
     plan.scale = scale;
     plan.length_ = std::max(a.rows, a.cols);
     plan.cell_ = 128 * ceil_div(plan.length_, 128 * 4096);
-    const int64_t cells = ceil_div(plan.length_, plan.cell_);
+    const int64_t cells = plan.cells();
     // For each cell of positions, one place behind; added up, they tell what lies before a cell.
     const work_buffer<int64_t> work(cells + 1), counts(cells + 1);
     if (!work || !counts) return {};
-    const auto rows_of = [&](int64_t cell) {
-      return overlap({cell * plan.cell_, (cell + 1) * plan.cell_}, {0, a.rows});
-    };
-
     work[0] = counts[0] = 0;
-    run_team(threads, [&](int64_t t, int64_t team) {
-      const range mine = split_even(cells, team, t);
-      for (int64_t cell = mine.first; cell < mine.last; ++cell) {
-        const range rows = rows_of(cell);
-        int64_t entries = 0, count = 0;
-        for (int64_t i = rows.first; i < rows.last; ++i) entries += std::max<int64_t>(a.row(i).size(), 0);
-        for_each_long_row(a, scale, rows, [&](int64_t i, range) { entries -= a.row(i).size(), ++count; });
-        work[cell + 1] = entries + row_cost * std::max<int64_t>(rows.size(), 0), counts[cell + 1] = count;
-      }
-    });
+
+    plan.weigh_short_rows(a, threads, work.data(), counts.data());
     std::partial_sum(&counts[0], &counts[cells + 1], &counts[0]);
     plan.count_ = counts[cells];
     plan.long_rows_ = work_buffer<long_row>(plan.count_);
     if (!plan.long_rows_) return {};
-
-    // The work of a long row lies where its entries do: a few of them stand for the others.
-    std::atomic<int64_t> long_entries{0};
-    if (plan.count_ > 0)
-      run_team(threads, [&](int64_t t, int64_t team) {
-        const range mine = split_even(cells, team, t);
-        int64_t entries = 0;
-        for (int64_t cell = mine.first, next = counts[cell]; cell < mine.last; ++cell) {
-          if (next == counts[cell + 1]) continue;
-          for_each_long_row(a, scale, rows_of(cell), [&](int64_t i, range span) {
-            plan.long_rows_[next++] = {i, span, 0};
-            entries += a.row(i).size();
-            in_blocks(a.row(i), 4096, [&](range some) {
-              const int64_t there = a.column(some.first + some.size() / 2) / plan.cell_;
-              std::atomic_ref(work[there + 1]).fetch_add(some.size(), std::memory_order_relaxed);
-            });
-          });
-        }
-        long_entries += entries;
-      });
+    const int64_t long_entries = plan.count_ > 0 ? plan.list_long_rows(a, threads, counts.data(), work.data()) : 0;
     std::partial_sum(&work[0], &work[cells + 1], &work[0]);
-    plan.long_share = static_cast<double>(long_entries) / work[cells];
-
-    // Few enough for the sums of the segments, 128 bytes each, to take less memory than their entries.
-    const int64_t most = plan.count_ > 0 ? std::min(most_pieces, long_entries / plan.count_ / 16) : most_pieces;
-    // Each cut costs a search in the long rows: large pieces, once there are enough of them for a team.
-    const int64_t deserved = std::max(work[cells] >> 18, std::min<int64_t>(work[cells] >> 14, 64));
-    plan.pieces = std::clamp<int64_t>(deserved, 1, most);
-    int64_t* const piece_of = counts.data();
-    for (int64_t k = 1; k <= plan.pieces; ++k) {
-      plan.starts_[k] = boundary(k, plan.pieces, cells, [&](int64_t cell) { return work[cell]; });
-      std::fill(piece_of + plan.starts_[k - 1], piece_of + plan.starts_[k], k - 1);
-    }
-    for (long_row& row : std::span(plan.long_rows_.data(), plan.count_)) {
-      row.pieces = {piece_of[row.pieces.first / plan.cell_], piece_of[(row.pieces.last - 1) / plan.cell_] + 1};
-      row.first = std::exchange(plan.segments, plan.segments + row.pieces.size());
-    }
+    plan.cut(work.data(), long_entries, counts.data());  // the counts have served
     return plan;
   }
 
@@ -126,11 +81,72 @@ class sweep_plan {
   static constexpr int64_t most_pieces = 256;
   static constexpr int64_t row_cost = 8;  // entries: a row of C is written, and one of B comes from memory
 
+  int64_t cells() const { return ceil_div(length_, cell_); }
+  range rows_of(int64_t cell, int64_t rows) const { return overlap({cell * cell_, (cell + 1) * cell_}, {0, rows}); }
+
   template <class T, class I, class Use>
-  static void for_each_long_row(const orvo_spblas_csr_arrays<T, I>& a, sweep_scale scale, range rows, Use&& use) {
+  void for_each_long_row(const orvo_spblas_csr_arrays<T, I>& a, range rows, Use&& use) const {
     for (int64_t i = rows.first; i < rows.last; ++i)
-      if (a.row(i).size() >= scale.shortest_long_row())
+      if (a.row(i).size() >= scale.shortest_long_row())  // spares most rows the call
         if (const range span = long_row_span(a, i, scale); !span.empty()) use(i, span);
+  }
+
+  /// The work of each cell's short rows, and the number of its long ones
+  template <class T, class I>
+  void weigh_short_rows(const orvo_spblas_csr_arrays<T, I>& a, int64_t threads, int64_t* work, int64_t* counts) const {
+    run_team(threads, [&](int64_t t, int64_t team) {
+      const range mine = split_even(cells(), team, t);
+      for (int64_t cell = mine.first; cell < mine.last; ++cell) {
+        const range rows = rows_of(cell, a.rows);
+        int64_t entries = 0, count = 0;
+        for (int64_t i = rows.first; i < rows.last; ++i) entries += std::max<int64_t>(a.row(i).size(), 0);
+        for_each_long_row(a, rows, [&](int64_t i, range) { entries -= a.row(i).size(), ++count; });
+        work[cell + 1] = entries + row_cost * std::max<int64_t>(rows.size(), 0), counts[cell + 1] = count;
+      }
+    });
+  }
+
+  /// Fills the list, in which before[cell] rows precede a cell's, and returns the number of their entries. The work of
+  /// a long row is added to the cells where these lie: a few of them stand for the others.
+  template <class T, class I>
+  int64_t list_long_rows(const orvo_spblas_csr_arrays<T, I>& a, int64_t threads, const int64_t* before, int64_t* work) {
+    std::atomic<int64_t> total{0};
+    run_team(threads, [&](int64_t t, int64_t team) {
+      const range mine = split_even(cells(), team, t);
+      int64_t entries = 0;
+      for (int64_t cell = mine.first, next = before[cell]; cell < mine.last; ++cell) {
+        if (next == before[cell + 1]) continue;
+        for_each_long_row(a, rows_of(cell, a.rows), [&](int64_t i, range span) {
+          long_rows_[next++] = {i, span};
+          entries += a.row(i).size();
+          in_blocks(a.row(i), 4096, [&](range some) {
+            const int64_t there = a.column(some.first + some.size() / 2) / cell_;
+            std::atomic_ref(work[there + 1]).fetch_add(some.size(), std::memory_order_relaxed);
+          });
+        });
+      }
+      total += entries;
+    });
+    return total;
+  }
+
+  /// Makes pieces and segments from the work before each cell. `piece_of` is room for a number a cell.
+  void cut(const int64_t* before, int64_t long_entries, int64_t* piece_of) {
+    const int64_t work = before[cells()];
+    long_share = static_cast<double>(long_entries) / work;
+    // Few enough for the sums of the segments, 128 bytes each, to take less memory than their entries.
+    const int64_t most = count_ > 0 ? std::min(most_pieces, long_entries / count_ / 16) : most_pieces;
+    // Each cut costs a search in the long rows: large pieces, once there are enough of them for a team.
+    const int64_t deserved = std::max(work >> 18, std::min<int64_t>(work >> 14, 64));
+    pieces = std::clamp<int64_t>(deserved, 1, most);
+    for (int64_t k = 1; k <= pieces; ++k) {
+      starts_[k] = boundary(k, pieces, cells(), [&](int64_t cell) { return before[cell]; });
+      std::fill(piece_of + starts_[k - 1], piece_of + starts_[k], k - 1);
+    }
+    for (long_row& row : std::span(long_rows_.data(), count_)) {
+      row.pieces = {piece_of[row.columns.first / cell_], piece_of[(row.columns.last - 1) / cell_] + 1};
+      row.first = std::exchange(segments, segments + row.pieces.size());
+    }
   }
 
   int64_t length_, cell_, count_;

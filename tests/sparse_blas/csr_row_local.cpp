@@ -72,6 +72,12 @@ TYPED_TEST(csr_row_local, shifted_rows) {
   std::erase_if(stored.entries, [](const auto& e) { return e.row % 37 == 0 && e.col == e.row - 1; });
   for (size_t p = 300; p < 3000; p += 301) stored.entries[p].col += 5;
   ASSERT_EQ(this->source_for(stored), source_of_b::in_place);
+  const auto storage = to_csr<typename TypeParam::index>(stored, 0);
+  EXPECT_EQ(shifted_rows(this->arrays(stored, storage), 27 * 37 + 1), pack<T>::size > 1);
+  EXPECT_FALSE(shifted_rows(this->arrays(stored, storage), 27 * 37));
+  std::vector<int64_t> many(20);  // entries enough for a copy of B, were the rows not shifted
+  std::iota(many.begin(), many.end(), 0);
+  EXPECT_EQ(this->source_for(sparse_matrix<T>::banded(2100, many)) == source_of_b::in_place, pack<T>::size > 1);
   const with_threads budget(3);
   for (const int64_t n : {2, 15, 35}) {
     EXPECT_TRUE(this->check(stored, {'N', "GLNF"}, n, T(2), T(0))) << n;
@@ -100,6 +106,8 @@ TYPED_TEST(csr_row_local, long_rows_in_a_sweep) {
     const auto plan = sweep_plan::of(this->arrays(stored, storage), sweep_scale::of<T>(this->columns), 3);
     ASSERT_EQ(plan->long_rows().size(), 5u);
     ASSERT_GT(plan->segments, 15);
+    ASSERT_TRUE(
+        (long_rows_want_sweep<T, I>({general, this->arrays(stored, storage), T(1), {}, beta, {}, this->columns})));
     ASSERT_EQ(this->source_for(stored), scattered ? source_of_b::in_place : source_of_b::window);
     const T alpha = random_numbers<T>(3)();
     EXPECT_TRUE(this->check(stored, {'N', "GLNC"}, this->columns, alpha, beta, false, ends)) << rows;
