@@ -11,10 +11,24 @@
 namespace orvo::spblas {
 namespace {
 
+template <class T, class I>
+void multiply_in_strips(const row_local_product<T, I>& product, int64_t threads, strips order) {
+  shared_pieces shared;
+  run_team(threads, [&](int64_t t, int64_t team) {
+    shared.work_off(order.pieces(), t, team, [&](int64_t piece) {
+      if (order[piece].empty()) return;
+      prefetch_jump(product.a, product.a.begin(order[piece].first));
+      product.compute(order[piece]);
+    });
+    if (product.stream) orvo_spblas_end_streams();
+  });
+}
+
 /// Row after row, or in a sweep where that pays
 template <class T, class I>
 void multiply(const row_local_product<T, I>& product, int64_t threads, bool window) {
   if ((window || long_rows_want_sweep(product)) && multiply_in_sweep(product, window)) return;
+  if (const auto order = choose_strips(product)) return multiply_in_strips(product, threads, *order);
   const auto& a = product.a;
   const bool diagonal = product.code.type == matrix_type::d;
   shared_pieces shared;

@@ -33,12 +33,13 @@ struct row_local_product {
 
   /// Some rows on this thread. Where B lies by columns, each is a stream of its own: only a group of them at a time.
   void compute(range rows) const {
-    const bool b_by_rows = b.column_step == 1, direct = !stream && b_by_rows == (c.column_step == 1);
+    const bool b_by_rows = b.column_step == 1;
+    const bool direct = b_by_rows == (c.column_step == 1) && (!stream || kernel_streams<T>(code, b_by_rows, n));
     const int64_t width = !b_by_rows ? group_width<T> : direct ? n : widest_block;
     in_blocks({0, n}, width, [&](range some) {
       const row_local_product part = columns(some);
       if (!direct) return part.through_block(rows);
-      orvo_spblas_csr_mmout_par(code, a, rows, alpha, part.b, beta, part.c, part.n);
+      orvo_spblas_csr_mmout_par(code, a, rows, alpha, part.b, beta, part.c, part.n, stream);
     });
   }
 

@@ -2,6 +2,8 @@
 // number of threads is not among their arguments, so the result doesn't depend on it.
 #pragma once
 
+#include <optional>
+
 #include "core/spblas/csr_general.hpp"
 #include "sparse_blas/csr_row_local.hpp"
 #include "sparse_blas/team.hpp"
@@ -67,6 +69,46 @@ bool long_rows_want_sweep(const row_local_product<T, I>& p) {
   return p.code.type == matrix_type::g && p.n > 1 && scale.large(p.a.cols) && meets_long_rows(p.a, scale);
 }
 
+/// The k-th of some rows spread over `rows`, at multiples of the golden ratio: even distances might all meet the edge
+/// of a grid.
+inline int64_t sample_row(int64_t k, int64_t rows) {
+  return static_cast<int64_t>(std::fmod((k + 1) * 0.6180339887498949, 1.0) * rows);
+}
+
+/// An order of the rows for a stencil on a grid. It meets a row of B from three planes; where these are larger than the
+/// cache, they are cut into strips, and one strip is followed through all planes before the next.
+///   25 rows, planes of 10, 2 strips:   0-4  10-14  20-24   5-9  15-19  (none)
+struct strips {
+  int64_t rows, plane, count;
+
+  int64_t pieces() const { return count * ceil_div(rows, plane); }
+  range operator[](int64_t piece) const {
+    const int64_t planes = ceil_div(rows, plane), first = piece % planes * plane;
+    const range strip = split_even(plane, count, piece / planes);
+    return {std::min(first + strip.first, rows), std::min(first + strip.last, rows)};
+  }
+};
+
+/// Where most of a few rows reach equally far from the diagonal, and that is too far for the cache
+template <class T, class I>
+std::optional<strips> choose_strips(const row_local_product<T, I>& p) {
+  constexpr int64_t samples = 8, strip_bytes = 640000;  // of B
+  if (p.code.type != matrix_type::g || p.n < 2) return {};
+  const int64_t width = p.b.column_step == 1 ? p.n : std::min(p.n, group_width<T>);
+  const int64_t height = std::max<int64_t>(strip_bytes / sizeof(T) / width, p.block_height);
+  if (p.a.rows < 16 * height) return {};
+  int64_t reach[samples];
+  for (int64_t k = 0; k < samples; ++k) {
+    const int64_t i = sample_row(k, p.a.rows);
+    const range row = p.a.row(i);
+    reach[k] = row.empty() ? 0 : std::max(i - p.a.column(row.first), p.a.column(row.last - 1) - i);
+  }
+  std::sort(reach, reach + samples);
+  const int64_t plane = reach[samples / 2];
+  if (plane < 2 * height || plane > p.a.rows / 8 || reach[samples - 2] - reach[1] > height / 8) return {};
+  return strips{p.a.rows, plane, plane / height};
+}
+
 /// An entry of A meets a row of B. When B lies by columns, each element of that row is in another cache line.
 enum class source_of_b {
   in_place,  // few columns, few entries, or shifted rows, which meet neighbours
@@ -82,11 +124,10 @@ source_of_b choose_source(orvo_spblas_kernel_code code, const orvo_spblas_csr_ar
   if (code.type == matrix_type::g && a.rows >= samples * height) {
     const auto scale = sweep_scale::of<T>(n);
     int64_t shifted = 0, near = 0;
-    for (int64_t k = 1; k <= samples; ++k) {
-      // at multiples of the golden ratio: even distances might all meet the edge of a grid
-      const auto first = static_cast<int64_t>(std::fmod(k * 0.6180339887498949, 1.0) * (a.rows - height));
+    for (int64_t k = 0; k < samples; ++k) {
+      const int64_t first = sample_row(k, a.rows - height);
       const range rows{first, first + height};
-      shifted += shifted_rows(a, first);
+      shifted += shifted_rows<pack<T>::size>(a, first);
       bool holds = scale.large(a.cols);
       for (int64_t i = rows.first; holds && i < rows.last; ++i)
         holds = a.row(i).empty() || !long_row_span(a, i, scale).empty() ||

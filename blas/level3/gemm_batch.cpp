@@ -8,6 +8,7 @@
 #include "blas/level3/split.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/refused.hpp"
+#include "core/prefetch.hpp"
 #include "orvo/blas.h"
 #include "orvo/serv.h"
 
@@ -46,7 +47,7 @@ struct gemm_batch {
       constexpr int64_t line = 64 / sizeof(T);
       const int64_t size = ld * columns;
       if (size <= 128 * line)
-        for (int64_t i = 0; i < size; i += line) __builtin_prefetch(x + i);
+        for (int64_t i = 0; i < size; i += line) orvo::prefetch(x + i);
     };
     fetch_matrix(a[product], lda[g], orvo::upper(transa[g]) == 'N' ? k[g] : m[g]);
     fetch_matrix(b[product], ldb[g], orvo::upper(transb[g]) == 'N' ? n[g] : k[g]);

@@ -5,6 +5,7 @@
 #include "core/blas/level1.hpp"
 #include "core/blas/openblas.hpp"
 #include "core/blas/pack.hpp"
+#include "core/prefetch.hpp"
 #include "core/vector_part.hpp"
 
 using namespace orvo;
@@ -14,7 +15,7 @@ template <int columns, class T>
 static void add_columns(int64_t m, const T* factor, const T* a, int64_t lda, int64_t next, T* y) {
   constexpr int64_t line = 64 / sizeof(T);
   const auto fetch = [&](int64_t i) {
-    for (int c = 0; c < columns; ++c) __builtin_prefetch(a + i + c * lda + next);
+    for (int c = 0; c < columns; ++c) prefetch(a + i + c * lda + next);
   };
   fetch(m - 1);  // may lie on a cache line that the loop doesn't begin
   for (int64_t i = 0; i < m;) {

@@ -2,6 +2,7 @@
 #include "core/blas/level1.hpp"
 #include "core/blas/level2.hpp"
 #include "core/blas/pack.hpp"
+#include "core/prefetch.hpp"
 #include "core/vector_part.hpp"
 
 using namespace orvo;
@@ -25,7 +26,7 @@ void multiply_both_ways(int64_t n, T alpha, const T* a, int64_t lda, const T* x,
     pack<T> result = pack<T>::load(y + i);
     const lanes<T> ui = load_lanes<T>(u + i);
     for (int c = 0; c < columns; ++c) {
-      __builtin_prefetch(a + i + c * lda + ahead);
+      prefetch(a + i + c * lda + ahead);
       const lanes<T> element = load_lanes<T>(a + i + c * lda);
       result.v += factor[c] * element;
       sum[c] += element * ui;

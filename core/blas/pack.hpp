@@ -63,6 +63,12 @@ struct pack {
   lanes<real> v;
 
   static pack load(const T* from) { return {load_lanes<real>(reinterpret_cast<const real*>(from))}; }
+  /// For a single use, which may read the memory itself
+  static pack load_once(const T* from) {
+    pack x;
+    memcpy(&x.v, from, sizeof x.v);
+    return x;
+  }
   /// number(0), number(1), ...
   template <class Number>
   static pack of(Number&& number) {
@@ -81,24 +87,29 @@ struct pack {
   friend pack operator-(pack x, pack y) { return {x.v - y.v}; }
   friend pack operator*(T a, pack x) {
     if constexpr (is_complex<T>)
-      return {a.real() * x.v + turned(a.imag(), x.v)};
+      return {a.real() * x.v + a.imag() * signs() * exchange_parts<real>(x.v)};
     else
       return {a * x.v};
   }
   friend pack operator*(real a, pack x) requires is_complex<T> { return {a * x.v}; }
+  friend pack conjugate(pack x) {
+    if constexpr (is_complex<T>)
+      for (int64_t k = 1; k < lane_count<real>; k += 2) x.v[k] = -x.v[k];
+    return x;
+  }
   /// a x + y
   friend pack multiply_add(T a, pack x, pack y) {
     if constexpr (is_complex<T>)
-      return {y.v + a.real() * x.v + turned(a.imag(), x.v)};
+      return {fused(a.imag() * signs(), exchange_parts<real>(x.v), fused(a.real() - lanes<real>{}, x.v, y.v))};
     else
-      return {a * x.v + y.v};
+      return {fused(a - lanes<real>{}, x.v, y.v)};
   }
   /// The same with a factor for each number
   friend pack multiply_add(pack a, pack x, pack y) {
     if constexpr (is_complex<T>)
-      return {y.v + both_parts<0>(a.v) * x.v + turned(both_parts<1>(a.v), x.v)};
+      return {fused(both_parts<1>(a.v) * signs(), exchange_parts<real>(x.v), fused(both_parts<0>(a.v), x.v, y.v))};
     else
-      return {a.v * x.v + y.v};
+      return {fused(a.v, x.v, y.v)};
   }
 
  private:
@@ -108,11 +119,22 @@ struct pack {
     return [&]<size_t... k>(std::index_sequence<k...>) { return __builtin_shufflevector(x, x, (k / 2 * 2 + part)...); }
     (std::make_index_sequence<lane_count<real>>{});
   }
-  /// a i x
-  static lanes<real> turned(auto a, lanes<real> x) {
-    lanes<real> signs;
-    for (int64_t k = 0; k < lane_count<real>; ++k) signs[k] = k % 2 ? 1 : -1;
-    return a * signs * exchange_parts<real>(x);
+  /// i x = signs() exchange_parts(x)
+  static lanes<real> signs() {
+    lanes<real> all;
+    for (int64_t k = 0; k < lane_count<real>; ++k) all[k] = k % 2 ? 1 : -1;
+    return all;
+  }
+  /// a x + y. Left to the compiler, it would be rounded once in one loop and twice in another.
+  static lanes<real> fused(lanes<real> a, lanes<real> x, lanes<real> y) {
+#ifdef __FMA__  // <immintrin.h> would cost every file half a second
+    if constexpr (sizeof(real) == 4)
+      return __builtin_ia32_vfmaddps256(a, x, y);
+    else
+      return __builtin_ia32_vfmaddpd256(a, x, y);
+#else
+    return a * x + y;
+#endif
   }
 };
 

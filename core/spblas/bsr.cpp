@@ -1,6 +1,7 @@
 #include "core/spblas/bsr.hpp"
 
 #include "core/blas/pack.hpp"
+#include "core/prefetch.hpp"
 #include "core/spblas/panels.hpp"
 
 namespace orvo::spblas {
@@ -82,7 +83,7 @@ class bsr_panel {
     const auto add = [&](const piece<T>& p, int64_t row, int64_t column) {
       // several columns are more streams than the processor follows by itself
       for (int q = 0; !cols.neighbours && cols.width > 1 && q < cols.width; ++q)
-        __builtin_prefetch(b_ + cols.at(column + 64, q, ldb_));
+        prefetch(b_ + cols.at(column + 64, q, ldb_));
       if (rule_.gather) add_at(p, rule_.conj_gather, alpha, row, column);
       if (rule_.scatter) add_at(p.transposed(), rule_.conj_scatter, mirrored, column, row);
     };
@@ -147,8 +148,8 @@ class bsr_panel {
   void for_each_block(int64_t row, Body&& body) const {
     for (int64_t p = a_.begin(row); p < a_.end(row); ++p) {
       // by itself the processor reads ahead only up to the end of a page
-      for (int64_t line = 0; line < a_.lb * a_.lb; line += 64 / sizeof(T)) __builtin_prefetch(a_.block(p) + line + 256);
-      __builtin_prefetch(a_.indx + p + 64);
+      for (int64_t line = 0; line < a_.lb * a_.lb; line += 64 / sizeof(T)) prefetch(a_.block(p) + line + 256);
+      prefetch(a_.indx + p + 64);
       body(piece<T>{a_.block(p), a_.lb, a_.lb, a_.row_step(), a_.column_step()}, int64_t{a_.indx[p]} - a_.base);
     }
   }

@@ -10,31 +10,30 @@ namespace orvo::spblas {
 /// computed with it.
 template <class T, class I>
 void multiply_general_rows(const orvo_spblas_csr_arrays<T, I>& a, bool conj, range rows, T alpha, dense<const T> b,
-                           T beta, dense<T> c, int64_t n);
+                           T beta, dense<T> c, int64_t n, bool stream);
 
-/// Whether pack<T>::size rows from row i on lie one after another, and each has the entries of the one before, one
-/// column further right: a stencil on a grid, or a band. In a column of B they meet neighbours.
-template <class T, class I>
-inline bool shifted_rows(const orvo_spblas_csr_arrays<T, I>& a, int64_t i) {
-  const range first = a.row(i);
-  const int64_t length = first.size();
-  if (length < 1 || pack<T>::size == 1) return false;
-  for (int64_t r = 1; r < pack<T>::size; ++r)
-    if (a.row(i + r) != range{first.first + r * length, first.last + r * length}) return false;
-  const I* indx = a.indx + first.first;
-  const int64_t count = (pack<T>::size - 1) * length;
-  if (count < lane_count<I>)
-    return std::equal(indx, indx + count, indx + length, [](I j, I next) { return next - j == 1; });
-  lanes<I> differences{};
-  const auto compare = [&](int64_t p) {
-    differences |= (load_lanes<I>(indx + p + length) - load_lanes<I>(indx + p)) ^ 1;
-  };
-  for (int64_t p = 0; p < count - lane_count<I>; p += lane_count<I>) compare(p);
-  compare(count - lane_count<I>);
-  const auto words = (lanes<int64_t>)differences;
+/// Whether y[k] - x[k] is `difference` for all k < count
+template <class I>
+[[gnu::always_inline]] inline bool all_differ_by(const I* x, const I* y, int64_t count, I difference) {
+  if (count < lane_count<I>) return std::equal(x, x + count, y, [&](I a, I b) { return b - a == difference; });
+  const auto wrong = [&](int64_t k) { return (load_lanes<I>(y + k) - load_lanes<I>(x + k)) ^ difference; };
+  lanes<I> all = wrong(count - lane_count<I>);
+  for (int64_t k = 0; k < count - lane_count<I>; k += lane_count<I>) all |= wrong(k);
+  const auto words = (lanes<int64_t>)all;
   int64_t any = 0;
   for (int64_t k = 0; k < lane_count<int64_t>; ++k) any |= words[k];
   return any == 0;
+}
+
+/// Whether `height` rows from row i on lie one after another, and each has the entries of the one before, one column
+/// further right: a stencil on a grid, or a band. In a column of B they meet neighbours.
+template <int height, class T, class I>
+[[gnu::always_inline]] inline bool shifted_rows(const orvo_spblas_csr_arrays<T, I>& a, int64_t i) {
+  const I length = a.pntre[i] - a.pntrb[i];
+  if (height == 1 || length < 1 || !all_differ_by(a.pntrb + i, a.pntre + i, height, length)) return false;
+  if (!a.three_arrays() && !std::equal(a.pntrb + i + 1, a.pntrb + i + height, a.pntre + i)) return false;
+  const I* indx = a.indx + a.begin(i);
+  return all_differ_by(indx, indx + length, (height - 1) * int64_t{length}, I(1));
 }
 
 }  // namespace orvo::spblas

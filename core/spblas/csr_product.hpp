@@ -70,7 +70,7 @@ void csr_panel(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>&
       if constexpr (s.gather) {
         // several columns are more streams than the processor follows by itself
         if (!cols.neighbours && width > 1 && j % 8 == 0)
-          for (int q = 0; q < width; ++q) __builtin_prefetch(b + cols.at(j + 64, q, ldb));
+          for (int q = 0; q < width; ++q) prefetch(b + cols.at(j + 64, q, ldb));
         const T factor = rule.conj_gather ? conjugate(value) : value;
         for (int q = 0; q < width; ++q) sum[q] += factor * b[cols.at(j, q, ldb)];
       }
@@ -116,10 +116,11 @@ csr_panel_kernel<T, I>* find_csr_panel(shape wanted) {
 
 template <class T, class I>
 void orvo_spblas_csr_mmout_par(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>& a, orvo::range rows,
-                               T alpha, orvo::spblas::dense<const T> b, T beta, orvo::spblas::dense<T> c, int64_t n) {
+                               T alpha, orvo::spblas::dense<const T> b, T beta, orvo::spblas::dense<T> c, int64_t n,
+                               bool stream) {
   using namespace orvo::spblas;
   if (code.type == matrix_type::g && row_local(code))
-    return multiply_general_rows(a, rule_of(code).conj_gather, rows, alpha, b, beta, c, n);
+    return multiply_general_rows(a, rule_of(code).conj_gather, rows, alpha, b, beta, c, n, stream);
   const bool neighbours = b.column_step == 1 && c.column_step == 1;
   const ptrdiff_t ldb = neighbours ? b.row_step : b.column_step, ldc = neighbours ? c.row_step : c.column_step;
   for_each_panel<T>(
@@ -132,4 +133,4 @@ void orvo_spblas_csr_mmout_par(orvo_spblas_kernel_code code, const orvo_spblas_c
 
 #define ORVO_INSTANTIATE_CSR_PRODUCT(T, I)                                                                           \
   template void orvo_spblas_csr_mmout_par(orvo_spblas_kernel_code, const orvo_spblas_csr_arrays<T, I>&, orvo::range, \
-                                          T, orvo::spblas::dense<const T>, T, orvo::spblas::dense<T>, int64_t);
+                                          T, orvo::spblas::dense<const T>, T, orvo::spblas::dense<T>, int64_t, bool);

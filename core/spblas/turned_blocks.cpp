@@ -1,5 +1,6 @@
 #include "core/spblas/turned_blocks.hpp"
 
+#include "core/prefetch.hpp"
 #include "core/spblas/dense_block.hpp"
 #include "core/transpose/tile.hpp"
 
@@ -16,7 +17,7 @@ void transpose(const T* from, int64_t ld_from, int64_t lines, int64_t length, T*
   for (int64_t j = 0; j < tiled_lines; j += side)
     for (int64_t i = 0; i < tiled_length; i += side) {
       if (ahead)
-        for (int64_t k = 0; k < side; ++k) __builtin_prefetch(from + (j + k) * ld_from + i + ahead, 0, 2);
+        for (int64_t k = 0; k < side; ++k) prefetch<cache_level::second>(from + (j + k) * ld_from + i + ahead);
       transpose_tile(from + j * ld_from + i, ld_from, to + i * ld_to + j, ld_to);
     }
   for (int64_t j = 0; j < lines; ++j)
@@ -30,7 +31,7 @@ void store_run(const T* __restrict from, int64_t length, T beta, T* __restrict t
   int64_t i = 0;
   if (stream && address % sizeof(T) == 0) {
     constexpr int64_t line = tile_side<T>;
-    __builtin_prefetch(to + 2 * length - 1, 1);  // the line that the next block of this height will leave unfinished
+    prefetch(to + 2 * length - 1);  // the line that the next block of this height will leave unfinished
     for (; i < std::min<int64_t>(length, (-address & 63) / sizeof(T)); ++i) to[i] = from[i];
     for (; i + line <= length; i += line)
       for (int64_t k = i; k < i + line; k += pack<T>::size) stream_register(to + k, pack<T>::load(from + k).v);

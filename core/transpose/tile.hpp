@@ -1,29 +1,18 @@
 // Transposition of one tile: as many lines as a cache line has elements, each read and written whole.
 #pragma once
 
-#include <immintrin.h>
-
 #include <cstring>
 #include <type_traits>
 #include <utility>
 
 #include "core/blas/pack.hpp"
+#include "core/streaming.hpp"
 
 namespace orvo {
 
 /// Elements in a cache line: the side of a tile
 template <class T>
 inline constexpr int64_t tile_side = 64 / static_cast<int64_t>(sizeof(T));
-
-/// Writes a register past the caches, to an address that is a multiple of its size.
-template <class Lanes>
-inline void stream_register(void* to, Lanes v) {
-#ifdef __AVX__
-  _mm256_stream_si256(static_cast<__m256i*>(to), (__m256i)v);
-#else
-  _mm_stream_si128(static_cast<__m128i*>(to), (__m128i)v);
-#endif
-}
 
 namespace tile_detail {
 
@@ -56,6 +45,12 @@ inline void transpose_square(Lanes* v) {
 }
 
 }  // namespace tile_detail
+
+/// Transposes a square that is held in registers.
+template <class T>
+[[gnu::always_inline]] inline void transpose_registers(lanes<real_of<T>> (&v)[pack<T>::size]) {
+  tile_detail::transpose_square<lane_count<real_of<T>> / 2, is_complex<T> ? 2 : 1, pack<T>::size>(v);
+}
 
 /// to(c, r) = from(r, c) for a tile. `Stream` writes past the caches; the lines of `to` must then begin on cache lines.
 template <bool Stream = false, class T>

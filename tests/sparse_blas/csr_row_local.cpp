@@ -73,8 +73,8 @@ TYPED_TEST(csr_row_local, shifted_rows) {
   for (size_t p = 300; p < 3000; p += 301) stored.entries[p].col += 5;
   ASSERT_EQ(this->source_for(stored), source_of_b::in_place);
   const auto storage = to_csr<typename TypeParam::index>(stored, 0);
-  EXPECT_EQ(shifted_rows(this->arrays(stored, storage), 27 * 37 + 1), pack<T>::size > 1);
-  EXPECT_FALSE(shifted_rows(this->arrays(stored, storage), 27 * 37));
+  EXPECT_EQ(shifted_rows<pack<T>::size>(this->arrays(stored, storage), 27 * 37 + 1), pack<T>::size > 1);
+  EXPECT_FALSE(shifted_rows<pack<T>::size>(this->arrays(stored, storage), 27 * 37));
   std::vector<int64_t> many(20);  // entries enough for a copy of B, were the rows not shifted
   std::iota(many.begin(), many.end(), 0);
   EXPECT_EQ(this->source_for(sparse_matrix<T>::banded(2100, many)) == source_of_b::in_place, pack<T>::size > 1);
