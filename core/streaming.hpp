@@ -10,7 +10,7 @@ namespace orvo {
 
 /// To an address that is a multiple of the register's size
 template <class Lanes>
-inline void stream_register(void* to, Lanes v) {
+[[gnu::always_inline]] inline void stream_register(void* to, Lanes v) {
 #ifdef __AVX__
   _mm256_stream_si256(static_cast<__m256i*>(to), (__m256i)v);
 #else
@@ -18,19 +18,27 @@ inline void stream_register(void* to, Lanes v) {
 #endif
 }
 
-/// To any address, in the largest pieces that it allows
-template <class T, int count>
-[[gnu::always_inline]] inline void stream_packs(T* to, const pack<T> (&packs)[count]) {
+/// The packs value(0), value(1), ... to any address, in the largest pieces that it allows
+template <int count, class Value>
+[[gnu::always_inline]] inline void stream_packs(void* to, Value&& value) {
   const auto address = reinterpret_cast<uintptr_t>(to);
-  for (int q = 0; q < count; ++q, to += pack<T>::size) {
-    const auto words = (lanes<long long>)packs[q].v;
-    if (address % register_bytes == 0)
-      stream_register(to, words);
-    else if (address % 16 == 0)
-      for (int k = 0; k < lane_count<long long>; k += 2)
-        _mm_stream_si128(reinterpret_cast<__m128i*>(to) + k / 2, __m128i{words[k], words[k + 1]});
-    else
-      for (int k = 0; k < lane_count<long long>; ++k) _mm_stream_si64(reinterpret_cast<long long*>(to) + k, words[k]);
+  if (address % register_bytes == 0) {
+    for (int q = 0; q < count; ++q) stream_register(static_cast<std::byte*>(to) + q * register_bytes, value(q).v);
+#ifdef __AVX__
+  } else if (address % 16 == 0) {
+    for (int q = 0; q < count; ++q) {
+      const auto both = (__m256i)value(q).v;
+      _mm_stream_si128(static_cast<__m128i*>(to) + 2 * q, _mm256_castsi256_si128(both));
+      _mm_stream_si128(static_cast<__m128i*>(to) + 2 * q + 1, _mm256_extractf128_si256(both, 1));
+    }
+#endif
+  } else {
+    constexpr int each = lane_count<long long>;
+    for (int q = 0; q < count; ++q) {
+      auto words = (lanes<long long>)value(q).v;
+      asm("" : "+m"(words));  // or GCC takes the register apart, and does so for the other branches too
+      for (int k = 0; k < each; ++k) _mm_stream_si64(static_cast<long long*>(to) + q * each + k, words[k]);
+    }
   }
 }
 

@@ -9,7 +9,8 @@
 namespace orvo {
 
 /// Each thread works off its own run of pieces, which it may still have in its cache from the last call, and then helps
-/// the others with theirs. Made before the region; serves once.
+/// the others with theirs, from the end: so an owner's pieces go on following each other. Made before the region;
+/// serves once.
 class shared_pieces {
  public:
   /// All threads of a team call this with the same number: work(piece) runs once for each piece, on any of them.
@@ -20,13 +21,19 @@ class shared_pieces {
     for (int64_t k = 0; k < owners; ++k) {
       const int64_t owner = (t + k) % owners;
       const range run = split_remainder_first(pieces, owners, owner);
-      for (int64_t piece; (piece = run.first + taken_[owner].fetch_add(1, std::memory_order_relaxed)) < run.last;)
-        work(piece);
+      const bool own = owner == t;
+      for (;;) {
+        const int64_t taken = taken_[owner].fetch_add(own ? 1 : int64_t{1} << 32, std::memory_order_relaxed);
+        const range left{run.first + (taken & 0xffffffff), run.last - (taken >> 32)};
+        if (left.empty()) break;
+        work(own ? left.first : left.last - 1);
+      }
     }
   }
 
  private:
-  std::array<std::atomic<int32_t>, 256> taken_{};  // of each owner's run
+  std::array<std::atomic<int64_t>, 128>
+      taken_{};  // of each owner's run: from its start in the low half, from its end in the high
 };
 
 }  // namespace orvo

@@ -15,36 +15,50 @@ template <class T, class I>
 void multiply_in_strips(const row_local_product<T, I>& product, int64_t threads, strips order) {
   shared_pieces shared;
   run_team(threads, [&](int64_t t, int64_t team) {
-    shared.work_off(order.pieces(), t, team, [&](int64_t piece) {
-      if (order[piece].empty()) return;
-      prefetch_jump(product.a, product.a.begin(order[piece].first));
-      product.compute(order[piece]);
+    shared.work_off(order.pieces(team), t, team, [&](int64_t piece) {
+      const range rows = order.piece(team, piece);
+      if (rows.empty()) return;
+      prefetch_jump(product.a, product.a.begin(rows.first));
+      product.compute(rows);
     });
     if (product.stream) orvo_spblas_end_streams();
   });
 }
 
-/// Row after row, or in a sweep where that pays
 template <class T, class I>
-void multiply(const row_local_product<T, I>& product, int64_t threads, bool window) {
-  if ((window || long_rows_want_sweep(product)) && multiply_in_sweep(product, window)) return;
-  if (const auto order = choose_strips(product)) return multiply_in_strips(product, threads, *order);
+void multiply_in_order(const row_local_product<T, I>& product, int64_t threads) {
   const auto& a = product.a;
-  const bool diagonal = product.code.type == matrix_type::d;
+  const bool diagonal = product.code.type == matrix_type::d;  // it may be longer than the list of rows
   shared_pieces shared;
   run_team(threads, [&](int64_t t, int64_t team) {
     const int64_t pieces = product_pieces(team, product.work());
-    // A very long row would be the last to end if it waited for its turn: those in a thread's own pieces go first.
-    const auto compute = [&](int64_t piece, bool heavy_ones) {
-      // the diagonal may be longer than the list of rows
-      const range rows = diagonal ? split_even(a.rows, pieces, piece) : balanced_rows(a, pieces, piece);
-      if (heavy_ones == (pieces > team && !diagonal && heavy_piece(a, rows, pieces))) product.compute(rows);
+    const auto border = [&](int64_t k) {
+      return diagonal ? split_even(a.rows, pieces, k).first : balanced_border(a, pieces, k);
     };
+    const auto heavy = [&](range rows) { return pieces > team && !diagonal && heavy_piece(a, rows, pieces); };
+    // A border costs a search through memory: those of a thread's own pieces are looked for once.
     const range own = split_even(pieces, team, t);
-    for (int64_t piece = own.first; pieces > team && piece < own.last; ++piece) compute(piece, true);
-    shared.work_off(pieces, t, team, [&](int64_t piece) { compute(piece, false); });
+    int64_t borders[most_pieces_each + 1];
+    for (int64_t k = 0; k <= own.size(); ++k) borders[k] = border(own.first + k);
+    const auto rows_of = [&](int64_t k) {
+      return own.holds(k) ? range{borders[k - own.first], borders[k - own.first + 1]} : range{border(k), border(k + 1)};
+    };
+    // A very long row would be the last to end if it waited for its turn.
+    for (int64_t k = own.first; k < own.last; ++k)
+      if (heavy(rows_of(k))) product.compute(rows_of(k));
+    shared.work_off(pieces, t, team, [&](int64_t k) {
+      if (const range rows = rows_of(k); !heavy(rows)) product.compute(rows);
+    });
     if (product.stream) orvo_spblas_end_streams();
   });
+}
+
+/// Row after row, unless a sweep or strips pay
+template <class T, class I>
+void multiply(const row_local_product<T, I>& product, int64_t threads, bool window) {
+  if ((window || long_rows_want_sweep(product)) && multiply_in_sweep(product, window)) return;
+  const std::optional<strips> order = choose_strips(product);
+  order ? multiply_in_strips(product, threads, *order) : multiply_in_order(product, threads);
 }
 
 /// From a copy of B that lies by rows. False without memory for it.

@@ -1,5 +1,5 @@
 // How a product with several columns gets at B and C: pure functions of the sizes and of where the entries lie. The
-// number of threads is not among their arguments, so the result doesn't depend on it.
+// number of threads changes at most the order of the rows, so the result doesn't depend on it.
 #pragma once
 
 #include <optional>
@@ -19,17 +19,17 @@ bool streams_result(const row_local_product<T, I>& p) {
 
 /// The measures of a sweep along B, in rows of the columns that one pass serves
 struct sweep_scale {
-  int64_t step;  // 128 KB
+  int64_t step;  // 256 KB
 
   template <class T>
   static sweep_scale of(int64_t n) {
-    return {int64_t{131072 / sizeof(T)} / std::min(n, group_width<T>)};
+    return {int64_t{262144 / sizeof(T)} / std::min(n, group_width<T>)};
   }
   /// What is in the cache while these rows are computed
   range within_reach(range rows) const { return {rows.first - step, rows.last + step}; }
   int64_t shortest_long_row() const { return step / 2; }
   /// Whether a B of that length is too large for a core's caches
-  bool large(int64_t length) const { return length >= 32 * step; }
+  bool large(int64_t length) const { return length >= 16 * step; }
 };
 
 /// The columns that row i spans if it is a long one, which a sweep cuts into segments; else none. It has many entries,
@@ -75,28 +75,41 @@ inline int64_t sample_row(int64_t k, int64_t rows) {
   return static_cast<int64_t>(std::fmod((k + 1) * 0.6180339887498949, 1.0) * rows);
 }
 
-/// An order of the rows for a stencil on a grid. It meets a row of B from three planes; where these are larger than the
-/// cache, they are cut into strips, and one strip is followed through all planes before the next.
-///   25 rows, planes of 10, 2 strips:   0-4  10-14  20-24   5-9  15-19  (none)
+/// An order of the rows for a stencil on a grid. It meets a row of B from three planes; where these are larger than a
+/// core's cache, they are cut into strips, and a strip is followed through the planes of a thread's slab before the
+/// next.
+///   one slab of 25 rows, planes of 10, 2 strips:   0-4  10-14  20-24   5-9  15-19  (none)
 struct strips {
   int64_t rows, plane, count;
+  int64_t granule = 1, phase = 0;  // pieces begin where row + phase is a multiple of the granule
 
-  int64_t pieces() const { return count * ceil_div(rows, plane); }
-  range operator[](int64_t piece) const {
-    const int64_t planes = ceil_div(rows, plane), first = piece % planes * plane;
-    const range strip = split_even(plane, count, piece / planes);
-    return {std::min(first + strip.first, rows), std::min(first + strip.last, rows)};
+  int64_t pieces(int64_t team) const { return slabs(team) * count * planes(team); }
+  range piece(int64_t team, int64_t k) const {
+    const int64_t depth = planes(team);
+    const range slab = split_even(rows, slabs(team), k / depth / count),
+                strip = split_even(plane, count, k / depth % count);
+    const auto border = [&](int64_t in_plane) {
+      const int64_t i = std::min(slab.first + k % depth * plane + in_plane, slab.last);
+      return i == rows ? i : std::max<int64_t>(i - (i + phase) % granule, 0);
+    };
+    return {border(strip.first), border(strip.last)};
   }
+
+ private:
+  /// A slab reads two planes more than it has: a large team rather shares them.
+  int64_t slabs(int64_t team) const { return std::clamp<int64_t>(rows / plane / 8, 1, team); }
+  int64_t planes(int64_t team) const { return ceil_div(ceil_div(rows, slabs(team)), plane); }
 };
 
 /// Where most of a few rows reach equally far from the diagonal, and that is too far for the cache
 template <class T, class I>
 std::optional<strips> choose_strips(const row_local_product<T, I>& p) {
-  constexpr int64_t samples = 8, strip_bytes = 640000;  // of B
+  constexpr int64_t samples = 8, strip_bytes = 160000;  // of B
   if (p.code.type != matrix_type::g || p.n < 2) return {};
-  const int64_t width = p.b.column_step == 1 ? p.n : std::min(p.n, group_width<T>);
+  const bool by_rows = p.b.column_step == 1;
+  const int64_t width = by_rows ? p.n : std::min(p.n, group_width<T>);
   const int64_t height = std::max<int64_t>(strip_bytes / sizeof(T) / width, p.block_height);
-  if (p.a.rows < 16 * height) return {};
+  if (p.a.rows < 64 * height) return {};
   int64_t reach[samples];
   for (int64_t k = 0; k < samples; ++k) {
     const int64_t i = sample_row(k, p.a.rows);
@@ -105,8 +118,12 @@ std::optional<strips> choose_strips(const row_local_product<T, I>& p) {
   }
   std::sort(reach, reach + samples);
   const int64_t plane = reach[samples / 2];
-  if (plane < 2 * height || plane > p.a.rows / 8 || reach[samples - 2] - reach[1] > height / 8) return {};
-  return strips{p.a.rows, plane, plane / height};
+  if (plane < 2 * height || plane > p.a.rows / 8 || reach[samples - 2] - reach[1] > height / 4) return {};
+  const int64_t count = ceil_div(plane, height);
+  if (p.c.column_step == 1) return strips{p.a.rows, plane, count};
+  constexpr int64_t line = 64 / sizeof(T);  // pieces don't share a cache line of C
+  return strips{p.a.rows, plane, count, line,
+                static_cast<int64_t>(reinterpret_cast<uintptr_t>(p.c.data) / sizeof(T) % line)};
 }
 
 /// An entry of A meets a row of B. When B lies by columns, each element of that row is in another cache line.

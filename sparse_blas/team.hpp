@@ -41,10 +41,13 @@ constexpr int64_t product_team(thread_budget budget, double work, int64_t parts)
   return std::max<int64_t>(1, std::min({budget.threads, parts, static_cast<int64_t>(std::min(deserved, 1e9))}));
 }
 
+inline constexpr int64_t most_pieces_each = 24;
+
 /// In how many pieces a team shares that work. Equal work doesn't take equal time: rows differ in how far they reach
 /// into B, and cores in speed.
 constexpr int64_t product_pieces(int64_t team, double work) {
-  return team == 1 ? 1 : team * static_cast<int64_t>(std::clamp(work / (32768.0 * team), 1.0, 24.0));
+  return team == 1 ? 1
+                   : team * static_cast<int64_t>(std::clamp(work / (32768.0 * team), 1.0, double{most_pieces_each}));
 }
 
 /// Solves with n right-hand sides, divided by columns: each thread reads the whole matrix.
@@ -68,12 +71,15 @@ int64_t boundary(int64_t t, int64_t parts, int64_t rows, Work&& work) {
   return target - work(low) <= work(high) - target ? low : high;
 }
 
-/// Rows for thread t: by work when one array holds all row pointers, else by number
+/// Where the rows of part t begin: by work when one array holds all row pointers, else by number
+template <class T, class I>
+int64_t balanced_border(const orvo_spblas_csr_arrays<T, I>& a, int64_t parts, int64_t t) {
+  if (!a.three_arrays()) return split_even(a.rows, parts, t).first;
+  return boundary(t, parts, a.rows, [&](int64_t i) { return int64_t{a.pntrb[i]} + i; });
+}
 template <class T, class I>
 range balanced_rows(const orvo_spblas_csr_arrays<T, I>& a, int64_t parts, int64_t t) {
-  if (!a.three_arrays()) return split_even(a.rows, parts, t);
-  const auto work = [&](int64_t i) { return int64_t{a.pntrb[i]} + i; };
-  return {boundary(t, parts, a.rows, work), boundary(t + 1, parts, a.rows, work)};
+  return {balanced_border(a, parts, t), balanced_border(a, parts, t + 1)};
 }
 
 /// Whether these rows, one of `pieces` from balanced_rows, hold a row that outweighs several pieces

@@ -103,6 +103,10 @@ static void measure(const char* name, sparse a) {
     };
     const std::string what = by_rows ? ", 16 by rows : " : ", 16 columns : ";
     line(what + "16 products", size, compare(at_once, [&] { one_by_one(1); }));
+    // as an iteration calls them
+    line(what + "the same, settled", size,
+         compare(
+             at_once, [&] { one_by_one(1); }, 1, 0.015));
     // less work: this vector and its result stay in the cache
     line(what + "one 16 times", size, compare(at_once, [&] { one_by_one(0); }));
     // the least that can be done: the matrix and 16 vectors are read, 16 are written

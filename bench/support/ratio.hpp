@@ -21,12 +21,15 @@ struct comparison {
 };
 
 /// Times both in turns until `budget` seconds have passed (at least 5 rounds); short calls are repeated within a round.
+/// Each turn begins with `settle` seconds of calls that aren't timed: large caches take several calls to get rid of
+/// what the other has left in them.
 template <class Ours, class Theirs>
-comparison compare(Ours&& ours, Theirs&& theirs, double budget = 0.5) {
+comparison compare(Ours&& ours, Theirs&& theirs, double budget = 0.5, double settle = 0) {
   ours(), theirs();
   const double once = std::max(std::min(seconds(ours), seconds(theirs)), 1e-9);
   const int repeat = std::max(1, static_cast<int>(200e-6 / once));
   const auto time = [&](auto&& call) {
+    for (double spent = 0; spent < settle;) spent += seconds(call);
     return seconds([&] {
              for (int i = 0; i < repeat; ++i) call();
            }) /
@@ -37,7 +40,7 @@ comparison compare(Ours&& ours, Theirs&& theirs, double budget = 0.5) {
     a.push_back(time(ours));
     b.push_back(time(theirs));
     r.push_back(b.back() / a.back());
-    spent += (a.back() + b.back()) * repeat;
+    spent += (a.back() + b.back()) * repeat + 2 * settle;
   }
   const auto median = [](std::vector<double>& v) {
     std::nth_element(v.begin(), v.begin() + v.size() / 2, v.end());

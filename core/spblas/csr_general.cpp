@@ -95,7 +95,7 @@ template <class T, class I, int packs>
     const T* from = opaque(b + o.a.indx[p] * o.b.row_step);
     for (int q = 0; q < packs; ++q) to[q] = multiply_add(value, pack<T>::load_once(from + q * pack<T>::size), to[q]);
   };
-  int64_t p = opaque(entries.first);
+  int64_t p = entries.first;
   if (p + 8 <= entries.last) {
     pack<T> other[packs] = {};  // so that an entry doesn't wait for the one before
     for (; p + 8 <= entries.last; p += 8) {
@@ -114,17 +114,21 @@ template <int packs, class T, class I>
                                             const fronts& distances, int64_t skipped = 0) {
   constexpr int64_t size = pack<T>::size, ahead = 32;  // rows of B
   const auto to_front = distances.offsets(ahead, o.b.row_step);
-  for (int64_t i = rows.first; i < rows.last; ++i) {
-    const range entries = o.a.row(i);
-    for (int64_t j = 0; j < (packs == 4 ? n : 1); j += packs * size) {
-      const T* const here = opaque(o.b.at(i, 0) + j);
-      for (const ptrdiff_t offset : to_front)
-        for (int q = 0; q < packs; q += 2) prefetch(here + offset + q * size);
-      pack<T> sum[packs] = {};
-      add_rows_of_b(o, entries, o.b_from_base + j, sum);
-      T* const to = opaque(o.c.at(i, 0) + j);
-      packs == 1 && skipped ? o.store_some(sum, to, {skipped, size}) : o.store(sum, to);
-    }
+  // One loop over rows and columns: of two, GCC would prepare the inner one for each row, at more than it costs.
+  const T *b = o.b_from_base, *here = o.b.at(rows.first, 0), *const last_b = b + n - packs * size;
+  T* to = o.c.at(rows.first, 0);
+  const ptrdiff_t b_step = o.b.row_step - (last_b - b), c_step = o.c.row_step - (last_b - b);
+  for (int64_t i = rows.first; i < rows.last;) {
+    here = opaque(here), to = opaque(to), i = opaque(i);
+    for (const ptrdiff_t offset : to_front)
+      for (int q = 0; q < packs; q += 2) prefetch(here + offset + q * size);
+    pack<T> sum[packs] = {};
+    add_rows_of_b(o, o.a.row(i), b, sum);
+    packs == 1 && skipped ? o.store_some(sum, to, {skipped, size}) : o.store(sum, to);
+    if (packs == 4 && b != last_b)
+      b += packs * size, here += packs * size, to += packs * size;
+    else
+      b = o.b_from_base, here += b_step, to += c_step, ++i;
   }
 }
 

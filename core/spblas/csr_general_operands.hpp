@@ -37,9 +37,8 @@ struct general_operands {
   template <int packs>
   [[gnu::always_inline]] void store(const pack<T> (&sum)[packs], T* to) const {
     if (!stream) return store_cached(sum, to);
-    pack<T> out[packs];
-    for (int q = 0; q < packs; ++q) out[q] = multiply_add(alpha, sum[q], pack<T>{});
-    stream_packs(to, out);
+    stream_packs<packs>(
+        to, [&](int q) __attribute__((always_inline)) { return multiply_add(alpha, sum[q], pack<T>{}); });
   }
   /// The same for some of their elements; the others aren't touched.
   template <int packs>

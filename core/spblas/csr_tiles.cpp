@@ -24,7 +24,7 @@ enum class tile_kind : uint8_t {
 template <class T, class I>
 class tiled_block {
  public:
-  static constexpr int height = tile_height<T>, most_tiles = 128, most_diagonals = 1024;
+  static constexpr int height = tile_height<T>, most_tiles = 160, most_diagonals = 1280;
   struct tile {
     tile_kind kind;
     int8_t height;

@@ -24,5 +24,5 @@ TEST(shared_pieces, a_thread_begins_with_its_own_and_leaves_nothing_to_a_late_on
   shared_pieces shared;
   std::vector<int64_t> order;
   for (const int64_t t : {1, 0}) shared.work_off(6, t, 3, [&](int64_t piece) { order.push_back(10 * t + piece); });
-  EXPECT_EQ(order, (std::vector<int64_t>{12, 13, 14, 15, 10, 11}));
+  EXPECT_EQ(order, (std::vector<int64_t>{12, 13, 15, 14, 11, 10}));
 }

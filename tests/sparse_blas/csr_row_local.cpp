@@ -1,5 +1,5 @@
-// General products on the roads that only certain matrices take: shifted rows, long rows in a sweep, a window on B, a
-// result that is written past the caches.
+// General products on the roads that only certain matrices take: shifted rows, strips, long rows in a sweep, a window
+// on B, a result that is written past the caches.
 #include "sparse_blas/csr_sweep_plan.hpp"
 #include "tests/sparse_blas/csr_product.hpp"
 #include "tests/support/settings.hpp"
@@ -20,6 +20,7 @@ class csr_row_local : public csr_product<P> {
   static orvo_spblas_csr_arrays<T, I> arrays(const sparse_matrix<T>& m, const csr_storage<T, I>& s) {
     return {m.rows, m.cols, 0, s.val.data(), s.indx.data(), s.pntrb.data(), s.pntre()};
   }
+  static auto view(auto& x) { return dense_matrix(x.ptr(), x.memory.ld, x.by_rows ? layout::rows : layout::columns); }
   static source_of_b source_for(const sparse_matrix<T>& m) {
     return choose_source(general, arrays(m, to_csr<I>(m, 0)), columns);
   }
@@ -41,7 +42,7 @@ class csr_row_local : public csr_product<P> {
       if (i == 0 || i == rows - 1) {
         add_long(i, {0, cols}, 1);
       } else if (i == 127 || i == 128) {  // neighbours, one with few entries in each step
-        add_long(i, {cols / 3, cols}, i == 127 ? 3 : 37);
+        add_long(i, {cols / 3, cols}, i == 127 ? 3 : 19);
       } else if (i == rows / 2) {  // in order wherever the plan looks, but not in between
         const auto first = add_long(i, {0, cols}, 2);
         const int64_t length = m.entries.end() - first;
@@ -86,6 +87,35 @@ TYPED_TEST(csr_row_local, shifted_rows) {
   EXPECT_TRUE(this->check(stored, {'N', "GLNF"}, 8, T(2), T(3), false, row_ends::separate));
   const auto two_entries = sparse_matrix<T>::banded(50, {0, 3});
   EXPECT_TRUE(this->check(two_entries, {'N', "GLNF"}, 8, T(2), T(3)));
+}
+
+// Blocks end when their diagonals fill them, and a tile with too many for any block stays where it lies.
+TYPED_TEST(csr_row_local, tiles_with_many_diagonals) {
+  using T = typename TypeParam::value;
+  for (const int64_t diagonals : {500, 1280, 1281}) {
+    sparse_matrix<T> stored{70, 1400, {}};
+    random_numbers<T> next(1);
+    for (int64_t i = 0; i < stored.rows; ++i)
+      for (int64_t k = i == 40; k < diagonals; ++k) stored.entries.push_back({i, i + k, next()});
+    EXPECT_TRUE(this->check(transpose(stored), {'C', "GLNF"}, 5, T(2), T(3), true)) << diagonals;
+  }
+}
+
+// A tile multiplies whole diagonals, also where a row has no entry on them.
+TYPED_TEST(csr_row_local, an_infinity_that_meets_a_hole) {
+  using T = typename TypeParam::value;
+  using I = typename TypeParam::index;
+  constexpr int64_t m = 100, unused = 50;
+  auto stored = sparse_matrix<T>::banded(m, {-1, 0, 1, 2});
+  std::erase_if(stored.entries, [](const auto& e) { return e.col == unused; });
+  const auto storage = to_csr<I>(stored, 0);
+  auto b = operand<T>::random(m, 3, false, 5);
+  const auto finite = b;
+  for (int64_t j = 0; j < 3; ++j) b(unused, j) = std::numeric_limits<real_of<T>>::infinity();
+  operand<T> c(m, 3, false);
+  orvo_spblas_csr_mmout_par<T>(general, this->arrays(stored, storage), {0, m}, T(1), this->view(b), T(0), this->view(c),
+                               3);
+  EXPECT_TRUE(is_product(c, stored, {'N', "GLNC"}, T(1), finite, T(0), c));
 }
 
 TYPED_TEST(csr_row_local, long_rows_in_a_sweep) {
@@ -145,25 +175,35 @@ TYPED_TEST(csr_row_local, columns_of_other_rows_are_not_read) {
   for (int i = 0; i < 10; ++i) EXPECT_EQ(y[i], T(2 * i));
 }
 
-// Blocks that begin anywhere in a cache line, from a B by rows or by columns
-TYPED_TEST(csr_row_local, streamed_blocks) {
+// From a B by rows or by columns, through a block or by the kernels themselves, to lines that begin anywhere
+TYPED_TEST(csr_row_local, streamed_results) {
   using T = typename TypeParam::value;
   using I = typename TypeParam::index;
-  const auto stored = sparse_matrix<T>::random(301, 40, 1, 0.1);
-  const auto storage = to_csr<I>(stored, 0);
-  const auto view = [](auto& x) {
-    return dense_matrix(x.ptr(), x.memory.ld, x.by_rows ? layout::rows : layout::columns);
-  };
-  for (const auto& [b_by_rows, c_by_rows] : {std::pair{true, true}, {true, false}, {false, false}})
-    for (const int64_t padding : {0, 3}) {
-      const auto b = operand<T>::random(40, this->columns, b_by_rows, 5);
-      operand<T> c(301, this->columns, c_by_rows, padding);
-      c.memory.fill(nan_value<T>());
-      const row_local_product<T, I> product{
-          general, this->arrays(stored, storage), T(2), view(b), T(0), view(c), this->columns, true};
-      product.compute({0, 5}), product.compute({5, 301});
-      orvo_spblas_end_streams();
-      EXPECT_TRUE(is_product(c, stored, {'N', "GLNC"}, T(2), b, T(0), c)) << b_by_rows << c_by_rows << padding;
+  for (const auto& stored : {sparse_matrix<T>::random(301, 40, 1, 0.1), sparse_matrix<T>::banded(301, {-9, 0, 1})}) {
+    const auto storage = to_csr<I>(stored, 0);
+    for (const auto& [b_by_rows, c_by_rows] : {std::pair{true, true}, {true, false}, {false, false}})
+      for (const int64_t n : {this->columns, pack<T>::size, 2 * pack<T>::size, 8 * pack<T>::size})
+        for (const int64_t padding : {0, 3}) {
+          const auto b = operand<T>::random(stored.cols, n, b_by_rows, 5);
+          operand<T> c(301, n, c_by_rows, padding);
+          c.memory.fill(nan_value<T>());
+          const row_local_product<T, I> product{
+              general, this->arrays(stored, storage), T(2), this->view(b), T(0), this->view(c), n, true};
+          product.compute({0, 5}), product.compute({5, 301});
+          orvo_spblas_end_streams();
+          EXPECT_TRUE(is_product(c, stored, {'N', "GLNC"}, T(2), b, T(0), c))
+              << stored.cols << ' ' << b_by_rows << c_by_rows << ' ' << n << ' ' << padding;
+        }
+  }
+}
+
+TEST(strips, every_row_lies_in_one_piece) {
+  for (const strips order : {strips{25, 10, 2}, {1003, 31, 4}, {1003, 31, 4, 8, 3}, {5000, 40, 7, 16, 15}})
+    for (const int64_t team : {1, 3, 64}) {
+      std::vector<int> met(order.rows);
+      for (int64_t k = 0; k < order.pieces(team); ++k)
+        for (range rows = order.piece(team, k); !rows.empty(); ++rows.first) ++met.at(rows.first);
+      EXPECT_EQ(std::ranges::count(met, 1), order.rows) << order.rows << ' ' << order.granule << ' ' << team;
     }
 }
 
@@ -189,6 +229,16 @@ TEST_F(csr_row_local_complex, the_result_doesnt_depend_on_the_team) {
             ASSERT_EQ(result(i, j), (*first)(i, j)) << matdescra << n << threads;
       }
     }
+}
+
+TEST_F(csr_row_local_complex, a_grid_in_strips) {
+  const auto stored = sparse_matrix<T>::banded(81001, {-3001, -1, 0, 3001});
+  const auto storage = to_csr<I>(stored, 0);
+  const auto order = choose_strips<T, I>({general, arrays(stored, storage), T(2), {}, T(3), {}, columns});
+  ASSERT_TRUE(order && order->plane == 3001);
+  const with_threads budget(3);
+  EXPECT_TRUE(check(stored, {'N', "GLNF"}, columns, T(2), T(3)));
+  EXPECT_TRUE(check(stored, {'N', "GLNC"}, columns, T(2), T(3)));
 }
 
 TEST_F(csr_row_local_complex, without_memory_and_inside_a_region) {
