@@ -23,9 +23,11 @@ template <int count, class Value>
 [[gnu::always_inline]] inline void stream_packs(void* to, Value&& value) {
   const auto address = reinterpret_cast<uintptr_t>(to);
   if (address % register_bytes == 0) {
+#pragma GCC unroll 4
     for (int q = 0; q < count; ++q) stream_register(static_cast<std::byte*>(to) + q * register_bytes, value(q).v);
 #ifdef __AVX__
   } else if (address % 16 == 0) {
+#pragma GCC unroll 4
     for (int q = 0; q < count; ++q) {
       const auto both = (__m256i)value(q).v;
       _mm_stream_si128(static_cast<__m128i*>(to) + 2 * q, _mm256_castsi256_si128(both));
@@ -34,6 +36,7 @@ template <int count, class Value>
 #endif
   } else {
     constexpr int each = lane_count<long long>;
+#pragma GCC unroll 4
     for (int q = 0; q < count; ++q) {
       auto words = (lanes<long long>)value(q).v;
       asm("" : "+m"(words));  // or GCC takes the register apart, and does so for the other branches too

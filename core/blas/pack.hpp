@@ -63,8 +63,9 @@ struct pack {
   lanes<real> v;
 
   static pack load(const T* from) { return {load_lanes<real>(reinterpret_cast<const real*>(from))}; }
-  /// For a single use, which may read the memory itself
+  /// For a single multiplication. One of real numbers may read the memory itself.
   static pack load_once(const T* from) {
+    if constexpr (is_complex<T>) return load(from);
     pack x;
     memcpy(&x.v, from, sizeof x.v);
     return x;
@@ -80,6 +81,12 @@ struct pack {
     };
     return [&]<size_t... k>(std::index_sequence<k...>) { return pack{{lane(k)...}}; }
     (std::make_index_sequence<lane_count<real>>{});
+  }
+  T operator[](int64_t k) const {
+    if constexpr (is_complex<T>)
+      return {v[2 * k], v[2 * k + 1]};
+    else
+      return v[k];
   }
   void store(T* to) const { memcpy(static_cast<void*>(to), &v, sizeof v); }
 

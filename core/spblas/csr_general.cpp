@@ -62,28 +62,6 @@ template <class T, class I, class X>
   return (sum[0] + sum[2]) + (sum[1] + sum[3]);
 }
 
-template <class T, class I>
-[[gnu::noinline]] void one_column(const general_operands<T, I> o, range rows) {
-  const auto store = [&](T& y, T sum) {  // rounded the same in both loops, like a pack
-    y = o.beta == T(0) ? o.alpha * sum : multiply_add(o.alpha, sum, multiply_add(o.beta, y, T(0)));
-  };
-  // Up to here a row may read on into the following ones of this call. B need not hold the columns of others, and
-  // between rows with ends of their own there may be anything.
-  int64_t followed = o.a.three_arrays() ? rows.last : rows.first;
-  while (!is_complex<T> && followed > rows.first && o.a.end(followed - 1) + 8 > o.a.end(rows.last - 1)) --followed;
-
-  int64_t i = rows.first;
-  if (o.b.row_step == 1 && o.c.row_step == 1) {  // vectors: a short row takes so little that every step counts
-    const auto x = [&](int64_t p) { return o.b_from_base[o.a.indx[p]]; };
-    for (range entries{0, i < followed ? o.a.begin(i) : 0}; i < followed; ++i) {
-      entries = {entries.last, o.a.end(i)};
-      store(o.c.data[i], dot(o, entries, x, true));
-    }
-  }
-  const auto x = [&](int64_t p) { return o.b_from_base[o.a.indx[p] * o.b.row_step]; };
-  for (; i < rows.last; ++i) store(o.c(i, 0), dot(o, o.a.row(i), x, i < followed));
-}
-
 // --- B and C by rows
 
 /// sum += some entries times the packs of B at `b`, which is moved by the index base
@@ -124,7 +102,15 @@ template <int packs, class T, class I>
       for (int q = 0; q < packs; q += 2) prefetch(here + offset + q * size);
     pack<T> sum[packs] = {};
     add_rows_of_b(o, o.a.row(i), b, sum);
-    packs == 1 && skipped ? o.store_some(sum, to, {skipped, size}) : o.store(sum, to);
+    if (packs == 1 && skipped) {
+      const pack<T> out = o.result(sum[0], [&] { return pack<T>::load(to); });
+      for (int q = 1; q < size; ++q)
+        if (q >= skipped) to[q] = out[q];
+    } else {
+      if (!o.stream)
+        for (int q = 0; q < packs; q += 2) prefetch(to + ahead * o.c.row_step + q * size);
+      o.store(sum, to);
+    }
     if (packs == 4 && b != last_b)
       b += packs * size, here += packs * size, to += packs * size;
     else
@@ -148,20 +134,43 @@ void neighbouring_columns(const general_operands<T, I>& o, range rows, int64_t n
 }  // namespace
 
 template <class T, class I>
+[[gnu::noinline]] void multiply_one_column(const general_operands<T, I> o, range rows) {
+  const auto store = [&](T& y, T sum) {  // rounded the same in both loops, like a pack
+    y = o.beta == T(0) ? o.alpha * sum : multiply_add(o.alpha, sum, multiply_add(o.beta, y, T(0)));
+  };
+  // Up to here a row may read on into the following ones of this call. B need not hold the columns of others, and
+  // between rows with ends of their own there may be anything.
+  int64_t followed = o.a.three_arrays() ? rows.last : rows.first;
+  while (!is_complex<T> && followed > rows.first && o.a.end(followed - 1) + 8 > o.a.end(rows.last - 1)) --followed;
+
+  int64_t i = rows.first;
+  if (o.b.row_step == 1 && o.c.row_step == 1) {  // vectors: a short row takes so little that every step counts
+    const auto x = [&](int64_t p) { return o.b_from_base[o.a.indx[p]]; };
+    for (range entries{0, i < followed ? o.a.begin(i) : 0}; i < followed; ++i) {
+      entries = {entries.last, o.a.end(i)};
+      store(o.c.data[i], dot(o, entries, x, true));
+    }
+  }
+  const auto x = [&](int64_t p) { return o.b_from_base[o.a.indx[p] * o.b.row_step]; };
+  for (; i < rows.last; ++i) store(o.c(i, 0), dot(o, o.a.row(i), x, i < followed));
+}
+
+template <class T, class I>
 void multiply_general_rows(const orvo_spblas_csr_arrays<T, I>& a, bool conj, range rows, T alpha, dense<const T> b,
                            T beta, dense<T> c, int64_t n, bool stream) {
   const general_operands<T, I> o{a, conj, alpha, beta, b, c, stream};
-  if (n == 1) return one_column(o, rows);
+  if (n == 1) return multiply_one_column(o, rows);
   if (b.column_step != 1 || c.column_step != 1) return multiply_in_tiles(o, rows, n);
   if (n >= pack<T>::size) return in_blocks(rows, 128, [&](range some) { neighbouring_columns(o, some, n); });
   in_cached_rows(
       rows, false, [&](int64_t i) { return a.row(i).size(); },
       [&](range some) {
-        for (int64_t j = 0; j < n; ++j) one_column(o.from_column(j), some);
+        for (int64_t j = 0; j < n; ++j) multiply_one_column(o.from_column(j), some);
       });
 }
 
 #define ORVO_INSTANTIATE(T, I)                                                                                \
+  template void multiply_one_column(general_operands<T, I>, range);                                           \
   template void multiply_general_rows(const orvo_spblas_csr_arrays<T, I>&, bool, range, T, dense<const T>, T, \
                                       dense<T>, int64_t, bool);
 ORVO_SPBLAS_FOR_EACH_MATRIX(ORVO_INSTANTIATE)

@@ -1,4 +1,7 @@
 // What the loops behind multiply_general_rows share.
+//
+// Short loops over sums are unrolled by pragma. With complex numbers GCC would do it too late to keep the sums in
+// registers, and clear them with an instruction that waits for all streamed stores: several times as slow.
 #pragma once
 
 #include <array>
@@ -33,32 +36,18 @@ struct general_operands {
     return {a, conj, alpha, beta, b.from_column(j), c.from_column(j), stream};
   }
 
-  /// to = alpha sum + beta to, for neighbouring packs
+  /// alpha sum + beta old(), rounded the same wherever it is used
+  template <class Old>
+  [[gnu::always_inline]] pack<T> result(pack<T> sum, Old&& old) const {
+    return multiply_add(alpha, sum, beta == T(0) ? pack<T>{} : multiply_add(beta, old(), pack<T>{}));
+  }
+  /// To neighbouring packs of C
   template <int packs>
   [[gnu::always_inline]] void store(const pack<T> (&sum)[packs], T* to) const {
-    if (!stream) return store_cached(sum, to);
-    stream_packs<packs>(
-        to, [&](int q) __attribute__((always_inline)) { return multiply_add(alpha, sum[q], pack<T>{}); });
-  }
-  /// The same for some of their elements; the others aren't touched.
-  template <int packs>
-  void store_some(const pack<T> (&sum)[packs], T* to, range some) const {
-    constexpr int64_t count = packs * pack<T>::size;
-    T out[count];
-    if (beta != T(0))
-      for (int64_t k = 0; k < count; ++k) out[k] = some.holds(k) ? to[k] : T(0);
-    store_cached(sum, out);
-    for (int64_t k = 0; k < count; ++k)
-      if (some.holds(k)) to[k] = out[k];
-  }
-
- private:
-  /// No two products meet in one addition, where the compiler might fuse either.
-  template <int packs>
-  [[gnu::always_inline]] void store_cached(const pack<T> (&sum)[packs], T* to) const {
-    for (int q = 0; q < packs; ++q, to += pack<T>::size)
-      multiply_add(alpha, sum[q], beta == T(0) ? pack<T>{} : multiply_add(beta, pack<T>::load(to), pack<T>{}))
-          .store(to);
+    const auto scaled = [&](int q) __attribute__((always_inline)) { return multiply_add(alpha, sum[q], pack<T>{}); };
+    if (stream) return stream_packs<packs>(to, scaled);
+#pragma GCC unroll 4
+    for (int q = 0; q < packs; ++q, to += pack<T>::size) result(sum[q], [&] { return pack<T>::load(to); }).store(to);
   }
 };
 
@@ -89,7 +78,9 @@ class fronts {
   int64_t distances_[most], count_ = 0;
 };
 
-/// For B and C that lie by columns
+template <class T, class I>
+void multiply_one_column(general_operands<T, I> o, range rows);
+/// For B and C that lie by columns, at least two
 template <class T, class I>
 void multiply_in_tiles(const general_operands<T, I>& o, range rows, int64_t n);
 

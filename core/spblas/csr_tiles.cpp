@@ -27,7 +27,7 @@ class tiled_block {
   static constexpr int height = tile_height<T>, most_tiles = 160, most_diagonals = 1280;
   struct tile {
     tile_kind kind;
-    int8_t height;
+    int16_t row;          // in the block
     int16_t first, last;  // diagonals
   };
   range rows;
@@ -48,20 +48,38 @@ class tiled_block {
       next = std::min(next, some.last);
       const bool whole = next - i == height;
       const bool full = whole && shifted_rows<height>(o.a, i) && o.a.end(next - 1) + pack<T>::size <= end;
-      const int64_t longest = full ? i : longest_row(o.a, {i, next});
+      // Where rows have nothing in common, looking for holes in every tile would cost as much as a pass.
+      const bool hopeful = whole && !full && (tiled % 16 < 2 || tiles[tiled - 1].kind != tile_kind::by_rows);
+      const int64_t longest = hopeful ? longest_row(o.a, {i, next}) : i;
       const int64_t length = std::max<int64_t>(o.a.row(longest).size(), 0);
       weight += length;  // of tiles by rows too: they need the cache as much
       if (tiled > 0 && weight > most_diagonals) break;
       tile_kind kind = tile_kind::by_rows;
       if (full && length <= most_diagonals)
         kind = tile_kind::full, copy_full(o, i, used);
-      else if (whole && length > 0 && length <= most_diagonals && copy_with_holes(o, i, longest, used))
+      else if (hopeful && length > 0 && length <= most_diagonals && copy_with_holes(o, i, longest, used))
         kind = tile_kind::holes;
       const int64_t last = kind == tile_kind::by_rows ? used : used + length;
-      tiles[tiled++] = {kind, static_cast<int8_t>(next - i), static_cast<int16_t>(used), static_cast<int16_t>(last)};
+      tiles[tiled++] = {kind, static_cast<int16_t>(i - some.first), static_cast<int16_t>(used),
+                        static_cast<int16_t>(last)};
       used = last;
     }
     rows = {some.first, std::min(i, some.last)}, count = tiled;
+  }
+
+  bool has_diagonals() const { return tiles[count - 1].last > 0; }
+  range rows_of(range some) const {
+    return {rows.first + tiles[some.first].row, some.last < count ? rows.first + tiles[some.last].row : rows.last};
+  }
+  /// Calls use(tiles that follow each other) for those by rows among `some`, or for the others.
+  template <class Use>
+  void for_each_run(range some, bool by_rows, Use&& use) const {
+    const auto wanted = [&](int64_t t) { return (tiles[t].kind == tile_kind::by_rows) == by_rows; };
+    for (int64_t t = some.first; t < some.last; ++t) {
+      const int64_t first = t;
+      while (t < some.last && wanted(t)) ++t;
+      if (t > first) use(range{first, t});
+    }
   }
 
  private:
@@ -93,23 +111,32 @@ class tiled_block {
 
   /// The diagonals are those of the longest row. False if another row leaves them or lacks half of them, or if one of
   /// them leaves the matrix.
-  bool copy_with_holes(const general_operands<T, I>& o, int64_t i, int64_t longest, int64_t to) {
+  bool copy_with_holes(const general_operands<T, I> o, int64_t i, int64_t longest, int64_t to) {
     const range pattern = o.a.row(longest);
     for (int64_t k = 0; k < pattern.size(); ++k) {
       const int64_t column = o.a.column(pattern.first + k) - (longest - i);
       if (column < 0 || column + height > o.a.cols) return false;
-      columns[to + k] = static_cast<I>(column + o.a.base), present[to + k] = 0;
+      columns[to + k] = static_cast<I>(column + o.a.base), present[to + k] = 0xffff;
     }
     for (int r = 0; r < height; ++r) {
       range left = o.a.row(i + r);
       if (2 * left.size() < pattern.size()) return false;
       prefetch_entries(o.a, left.first);
-      for (int64_t k = to; k < to + pattern.size(); ++k) {
-        const bool met = !left.empty() && o.a.indx[left.first] == columns[k] + r;
-        const T value = met ? o.value(left.first++) : T(0);
-        memcpy(reinterpret_cast<std::byte*>(values[k]) + r * sizeof(T), &value, sizeof(T));
-        present[k] |= met << r;
+      const auto put = [&](int64_t k, T value) {
+        memcpy(reinterpret_cast<std::byte*>(values[to + k]) + r * sizeof(T), &value, sizeof(T));
+      };
+      if (left.size() == pattern.size()) {  // most rows
+        if (!all_differ_by(o.a.indx + pattern.first, o.a.indx + left.first, left.size(),
+                           static_cast<I>(i + r - longest)))
+          return false;
+        for (int64_t k = 0; k < pattern.size(); ++k) put(k, o.value(left.first + k));
+        continue;
       }
+      for (int64_t k = 0; k < pattern.size(); ++k)
+        if (!left.empty() && o.a.indx[left.first] == columns[to + k] + r)
+          put(k, o.value(left.first++));
+        else
+          put(k, T(0)), present[to + k] ^= 1 << r;
       if (!left.empty()) return false;
     }
     return true;
@@ -125,11 +152,8 @@ pack<T> masked(pack<T> x, unsigned present) {
   return {(lanes<real_of<T>>)((lanes<word>)x.v & ((bits & static_cast<word>(present)) == bits))};
 }
 
-/// So many columns share a pass: their sums fill half the registers.
-constexpr int width = 4;
-
-/// The columns of B in a pass, moved by the index base. The last stands in for missing ones.
-template <class T>
+/// The columns of B in a pass, moved by the index base. The last of n stands in for missing ones.
+template <class T, int width>
 struct columns_of_b {
   const T* column[width];
 
@@ -139,16 +163,21 @@ struct columns_of_b {
   }
 };
 
-template <bool holes, class T, class I>
+// --- by diagonals
+
+template <bool holes, int width, class T, class I>
 [[gnu::always_inline]] inline void add_diagonals(const tiled_block<T, I>& block, int64_t& k, int64_t last,
-                                                 const columns_of_b<T>& b, pack<T> (&sum)[width][2]) {
+                                                 const columns_of_b<T, width>& b, pack<T> (&sum)[width][2]) {
   typedef real_of<T> unaligned __attribute__((vector_size(register_bytes), aligned(1), may_alias));
   do {
     const int64_t j = block.columns[k];
+#pragma GCC unroll 4
     for (int half = 0; half < 2; ++half) {
       const auto values = pack<T>::load(reinterpret_cast<const T*>(&block.values[k][half]));
+#pragma GCC unroll 4
       for (int q = 0; q < width; ++q) {
         pack<T> x{reinterpret_cast<const unaligned*>(b.column[q] + j)[half]};
+        if constexpr (is_complex<T>) asm("" : "+x"(x.v));  // used twice, read once
         if constexpr (holes) x = masked(x, block.present[k] >> half * pack<T>::size);
         sum[q][half] = multiply_add(values, x, sum[q][half]);
       }
@@ -156,41 +185,13 @@ template <bool holes, class T, class I>
   } while (++k < last);
 }
 
-/// Row after row; the first n columns are stored.
-template <class T, class I>
-[[gnu::noinline]] void multiply_by_rows(const general_operands<T, I>& o, range rows, int64_t n) {
-  constexpr int size = pack<T>::size, packs = ceil_div(width, size);
-  const columns_of_b<T> b(o, n);
-  T sums[width][tile_height<T>];
-  for (int64_t i = rows.first; i < rows.last; ++i) {
-    pack<T> sum[packs] = {};  // one may be wider than the columns
-    const range entries = o.a.row(i);
-    for (int64_t p = entries.first; p < entries.last; ++p) {
-      prefetch_entries(o.a, p);
-      const int64_t j = o.a.indx[p];
-      for (int k = 0; k < packs; ++k)
-        sum[k] =
-            multiply_add(o.value(p), pack<T>::of([&](int r) { return b.column[(k * size + r) % width][j]; }), sum[k]);
-    }
-    T out[packs * size];
-    for (int k = 0; k < packs; ++k) sum[k].store(out + k * size);
-    for (int q = 0; q < width; ++q) sums[q][i - rows.first] = out[q];
-  }
-  for (int64_t q = 0; q < n; ++q) {
-    if (rows.size() < tile_height<T>) std::fill(sums[q] + rows.size(), std::end(sums[q]), T(0));
-    const pack<T> sum[] = {pack<T>::load(sums[q]), pack<T>::load(sums[q] + size)};
-    T* const to = o.c.at(0, q) + rows.first;
-    rows.size() < tile_height<T> ? o.store_some(sum, to, {0, rows.size()}) : o.store(sum, to);
-  }
-}
-
 /// Tiles by diagonals that follow each other, from row i on, for n columns. B is asked for `ahead` elements further on.
-template <class T, class I>
+template <int width, class T, class I>
 [[gnu::noinline]] void multiply_by_diagonals(const general_operands<T, I> o, const tiled_block<T, I>& block,
                                              range tiles, int64_t i, int64_t n, const fronts& distances,
                                              ptrdiff_t ahead) {
   constexpr int height = tile_height<T>;
-  const columns_of_b<T> b(o, n);
+  const columns_of_b<T, width> b(o, n);
   const auto to_front = distances.offsets(ahead + o.a.base, 1);
   const bool whole_lines = o.stream && n == width && o.c.column_step % pack<T>::size == 0 &&
                            reinterpret_cast<uintptr_t>(o.c.data + i) % register_bytes == 0;
@@ -207,53 +208,93 @@ template <class T, class I>
       add_diagonals<true>(block, k, tile->last, b, sum);
     T* to = opaque(o.c.data + i);
     if (whole_lines) {
-#pragma GCC unroll width  // so that the sums stay in registers
+#pragma GCC unroll 4  // so that the sums stay in registers
       for (int q = 0; q < width; ++q, to = opaque(to + o.c.column_step))
         for (int half = 0; half < 2; ++half)
           stream_register(to + half * pack<T>::size, multiply_add(o.alpha, sum[q][half], pack<T>{}).v);
     } else {
-#pragma GCC unroll width
+#pragma GCC unroll 4
       for (int q = 0; q < width; ++q, to = opaque(to + o.c.column_step))
         if (q == 0 || q < n) o.store(sum[q], to);
     }
   }
 }
 
-/// One pass over a block, for n columns. The next pass begins at `next` in B.
+/// One pass over these tiles of a block, for up to four columns: their sums fill half the registers. The next pass
+/// begins at `next` in B.
 template <class T, class I>
-void multiply_block(const general_operands<T, I>& o, const tiled_block<T, I>& block, int64_t n, const fronts& distances,
-                    const T* next) {
-  constexpr int height = tile_height<T>;
+void pass_by_diagonals(const general_operands<T, I>& o, const tiled_block<T, I>& block, int64_t n,
+                       const fronts& distances, const T* next) {
   // These are more streams than the processor follows by itself. The last tiles ask for what the next pass begins with.
   const int64_t lead = std::min<int64_t>(16, block.count), turn = block.count - lead;
-  ptrdiff_t ahead = lead * height;
-  for (int64_t t = 0, i = block.rows.first; t < block.count;) {
-    if (t == turn) ahead = next - (o.b.data + i);
-    if (block.tiles[t].kind == tile_kind::by_rows) {
-      for (const ptrdiff_t offset : distances.offsets(ahead, 1))
-        for (int q = 0; q < n; ++q) prefetch(o.b.at(0, q) + i + offset);
-      multiply_by_rows(o, {i, i + block.tiles[t].height}, n);
-      i += block.tiles[t++].height;
-      continue;
+  const auto run = n > 2 ? multiply_by_diagonals<4, T, I> : multiply_by_diagonals<2, T, I>;
+  block.for_each_run({0, turn}, false, [&](range tiles) {
+    run(o, block, tiles, block.rows_of(tiles).first, n, distances, lead * tile_height<T>);
+  });
+  const ptrdiff_t ahead = next - (o.b.data + block.rows_of({turn, block.count}).first);
+  block.for_each_run({turn, block.count}, false,
+                     [&](range tiles) { run(o, block, tiles, block.rows_of(tiles).first, n, distances, ahead); });
+}
+
+// --- by rows
+
+/// For `width` columns or one less, row after row. In packs too, so that a row is rounded as on diagonals; one may be
+/// wider than the columns.
+template <int width, class T, class I>
+[[gnu::noinline]] void multiply_by_rows(const general_operands<T, I> o, range rows, int64_t n,
+                                        const fronts& distances) {
+  constexpr int size = pack<T>::size, packs = ceil_div(width, size), line = 64 / sizeof(T);
+  const columns_of_b<T, width> b(o, n);
+  const auto to_front = distances.offsets(128, 1);
+  for (int64_t i = rows.first; i < rows.last; ++i) {
+    if (i % line == 0)
+      for (const ptrdiff_t offset : to_front)
+        for (int q = 0; q < width; ++q) prefetch(b.column[q] + i + offset);
+    pack<T> sum[packs] = {};
+    const range entries = o.a.row(i);
+    for (int64_t p = entries.first; p < entries.last; ++p) {
+      prefetch_entries(o.a, p);
+      const int64_t j = o.a.indx[p];
+#pragma GCC unroll 4
+      for (int k = 0; k < packs; ++k)
+        sum[k] =
+            multiply_add(o.value(p), pack<T>::of([&](int r) { return b.column[(k * size + r) % width][j]; }), sum[k]);
     }
-    range run{t, t + 1};
-    while (run.last < (t < turn ? turn : block.count) && block.tiles[run.last].kind != tile_kind::by_rows) ++run.last;
-    multiply_by_diagonals(o, block, run, i, n, distances, ahead);
-    t = run.last, i += run.size() * height;
+    T* const to = o.c.data + i;
+    const auto at = [&](int q) { return to + (q % width == width - 1 ? n - 1 : q % width) * o.c.column_step; };
+    pack<T> out[packs];
+#pragma GCC unroll 4
+    for (int k = 0; k < packs; ++k)
+      out[k] = o.result(sum[k], [&] { return pack<T>::of([&](int r) { return *at(k * size + r); }); });
+    for (int q = 0; q < width; ++q) *at(q) = out[q / size][q % size];
   }
+}
+
+/// For at least two columns, and not one more than a multiple of four
+template <class T, class I>
+void multiply_by_rows(const general_operands<T, I>& o, range rows, int64_t n, const fronts& distances) {
+  int64_t j = 0;
+  for (; j + 7 <= n; j += 8) multiply_by_rows<8>(o.from_column(j), rows, std::min<int64_t>(n - j, 8), distances);
+  for (; j + 3 <= n; j += 4) multiply_by_rows<4>(o.from_column(j), rows, std::min<int64_t>(n - j, 4), distances);
+  if (j < n) multiply_by_rows<2>(o.from_column(j), rows, 2, distances);
 }
 
 }  // namespace
 
 template <class T, class I>
 void multiply_in_tiles(const general_operands<T, I>& o, range rows, int64_t n) {
+  const int64_t tiled = n - (n % 4 == 1);  // a single column has a loop of its own
   while (!rows.empty()) {
     const tiled_block<T, I> block(o, rows);
     const fronts distances(o.a, block.rows);
-    in_blocks({0, n}, width, [&](range columns) {
-      const T* next = columns.last < n ? o.b.at(block.rows.first, columns.last) : o.b.at(block.rows.last, 0);
-      multiply_block(o.from_column(columns.first), block, columns.size(), distances, next);
+    in_blocks({0, block.has_diagonals() ? tiled : 0}, 4, [&](range columns) {
+      const T* next = columns.last < tiled ? o.b.at(block.rows.first, columns.last) : o.b.at(block.rows.last, 0);
+      pass_by_diagonals(o.from_column(columns.first), block, columns.size(), distances, next);
     });
+    block.for_each_run({0, block.count}, true, [&](range tiles) {
+      in_blocks(block.rows_of(tiles), 128, [&](range some) { multiply_by_rows(o, some, tiled, distances); });
+    });
+    if (tiled < n) multiply_one_column(o.from_column(tiled), block.rows);
     rows.first = block.rows.last;
   }
 }

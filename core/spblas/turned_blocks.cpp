@@ -40,8 +40,13 @@ void store_run(const T* __restrict from, int64_t length, T beta, T* __restrict t
     for (; i < length; ++i) to[i] = from[i];
   else if (beta == T(1))
     for (; i < length; ++i) to[i] += from[i];
-  else
-    for (; i < length; ++i) to[i] = from[i] + beta * to[i];
+  else {  // all in packs: GCC's own loop rounds its last elements otherwise
+    constexpr int64_t size = pack<T>::size;
+    for (; i + size <= length; i += size)
+      multiply_add(beta, pack<T>::load(to + i), pack<T>::load(from + i)).store(to + i);
+    const auto all = [](T x) { return pack<T>::of([&](int) { return x; }); };
+    for (; i < length; ++i) to[i] = multiply_add(beta, all(to[i]), all(from[i]))[0];
+  }
 }
 
 }  // namespace

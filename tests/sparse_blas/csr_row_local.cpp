@@ -197,6 +197,30 @@ TYPED_TEST(csr_row_local, streamed_results) {
   }
 }
 
+// Where a piece ends, rows leave their tile, or the loop that stores a block turned round.
+TYPED_TEST(csr_row_local, a_row_is_rounded_the_same_in_any_piece) {
+  using T = typename TypeParam::value;
+  using I = typename TypeParam::index;
+  auto stored = sparse_matrix<T>::banded(100, {-9, -1, 0, 1, 9});
+  std::erase_if(stored.entries, [](const auto& e) { return e.row == 50 && e.col == 49; });
+  const auto storage = to_csr<I>(stored, 0);
+  random_numbers<T> next(3);
+  const T alpha = next(), beta = next();
+  for (const bool b_by_rows : {false, true}) {
+    const auto b = operand<T>::random(100, 15, b_by_rows, 5);
+    auto at_once = operand<T>::random(100, 15, false, 6), one_by_one = at_once;
+    const auto product = [&](auto& c) {
+      return row_local_product<T, I>{general, this->arrays(stored, storage), alpha, this->view(b), beta, this->view(c),
+                                     15};
+    };
+    product(at_once).compute({0, 100});
+    for (int64_t i = 0; i < 100; ++i) {
+      product(one_by_one).compute({i, i + 1});
+      for (int64_t j = 0; j < 15; ++j) ASSERT_EQ(one_by_one(i, j), at_once(i, j)) << b_by_rows << ' ' << i << ' ' << j;
+    }
+  }
+}
+
 TEST(strips, every_row_lies_in_one_piece) {
   for (const strips order : {strips{25, 10, 2}, {1003, 31, 4}, {1003, 31, 4, 8, 3}, {5000, 40, 7, 16, 15}})
     for (const int64_t team : {1, 3, 64}) {
