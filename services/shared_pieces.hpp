@@ -32,8 +32,8 @@ class shared_pieces {
   }
 
  private:
-  std::array<std::atomic<int64_t>, 128>
-      taken_{};  // of each owner's run: from its start in the low half, from its end in the high
+  /// Of each owner's run: from its start in the low half, from its end in the high one
+  std::array<std::atomic<int64_t>, 128> taken_{};
 };
 
 }  // namespace orvo

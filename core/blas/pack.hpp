@@ -107,9 +107,9 @@ struct pack {
   /// a x + y
   friend pack multiply_add(T a, pack x, pack y) {
     if constexpr (is_complex<T>)
-      return {fused(a.imag() * signs(), exchange_parts<real>(x.v), fused(a.real() - lanes<real>{}, x.v, y.v))};
+      return {fused(a.imag() * signs(), exchange_parts<real>(x.v), fused(everywhere(a.real()), x.v, y.v))};
     else
-      return {fused(a - lanes<real>{}, x.v, y.v)};
+      return {fused(everywhere(a), x.v, y.v)};
   }
   /// The same with a factor for each number
   friend pack multiply_add(pack a, pack x, pack y) {
@@ -126,6 +126,7 @@ struct pack {
     return [&]<size_t... k>(std::index_sequence<k...>) { return __builtin_shufflevector(x, x, (k / 2 * 2 + part)...); }
     (std::make_index_sequence<lane_count<real>>{});
   }
+  static lanes<real> everywhere(real a) { return a - lanes<real>{}; }
   /// i x = signs() exchange_parts(x)
   static lanes<real> signs() {
     lanes<real> all;
