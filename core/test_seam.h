@@ -1,10 +1,14 @@
 // What the core library answers to the queries that steer the threaded drivers. The preset answers are those that run
 // fastest; a test changes them to reach every partitioner and every fallback on any machine. Change them only while no
 // call of the library runs.
+//
+// Only what every family asks stands here. The answers for one family are a struct in its own room of the core, as in
+// core/blas/test_seam.h.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
+#include <string_view>
 
 #include "core/types.hpp"
 
@@ -23,13 +27,9 @@ struct orvo_core_answers {
   const char* system_files = "/sys/devices/system";  // the folder in which the system describes its processors
   const char* allowed_processors = nullptr;          // "0-3,8" are the only ones to use; null: as the system has it
 
-  // matrix product services
-  int api_version = 2;                                   // orvo_blas_get_kernel_api_version
-  int api_support = 0;                                   // orvo_blas_<p>gemm_api_support
-  bool packed_modes = false;                             // let threads share packed panels where the plan asks for it
-  int64_t unit_m = 8, unit_n = 4, unit_k = 4;            // granules of a thread's block
-  int64_t panel_m = 512, panel_n = 512, panel_k = 1024;  // largest packed panel
-  int64_t group_limit = 0;                               // threads that share one panel; 0: as the driver presets it
+  // who hears of refused arguments (null: they are printed) and of progress (null: nobody), from any thread
+  void (*xerbla)(std::string_view routine, int64_t position) = nullptr;
+  int (*progress)(int thread, int step, std::string_view stage) = nullptr;
 
   int card_status = 0;     // orvo_serv_zep_get_status
   int64_t fail_count = 1;  // allocations that fail in a row

@@ -6,16 +6,10 @@
 #include <cstdint>
 
 #include "core/range.hpp"
+#include "core/serv/split.hpp"
 #include "core/types.hpp"
 
 namespace orvo {
-
-/// The first n mod p members take one more:                    10 over 4 -> 3 3 2 2
-constexpr range split_remainder_first(int64_t n, int64_t p, int64_t t) {
-  const int64_t q = n / p, r = n % p;
-  const int64_t first = t * q + std::min(t, r);
-  return {first, first + q + (t < r ? 1 : 0)};
-}
 
 /// All take n / p, the last one also what is left:              10 over 4 -> 2 2 2 4
 /// With shares of whole granules of g:                          100 by 8 over 4 -> 24 24 24 28
@@ -34,12 +28,6 @@ constexpr range split_ceil(int64_t n, int64_t p, int64_t t) {
 constexpr range split_even(int64_t n, int64_t p, int64_t t) {
   const auto bound = [=](int64_t i) { return static_cast<int64_t>(static_cast<__int128>(i) * n / p); };
   return {bound(t), bound(t + 1)};
-}
-
-/// Whole granules of g things, the first members one more; the last thing may end short:  10 by 4 over 2 -> 8 2
-constexpr range split_granules(int64_t n, int64_t g, int64_t p, int64_t t) {
-  const range r = split_remainder_first(ceil_div(n, g), p, t);
-  return {std::min(n, r.first * g), std::min(n, r.last * g)};
 }
 
 /// One of four pieces, each shorter than those before, in whole granules of g:  100 -> 60 20 10 10, by 8 -> 56 24 8 12

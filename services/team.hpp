@@ -1,4 +1,4 @@
-// The one place where parallel regions open, and what the threads of a team share.
+// The one place where parallel regions open.
 #pragma once
 
 #include <omp.h>
@@ -7,7 +7,7 @@
 #include <atomic>
 #include <cstdint>
 
-#include "core/serv/services.hpp"
+#include "core/serv/barrier.hpp"
 
 namespace orvo {
 
@@ -40,41 +40,6 @@ void run_foreign(int64_t threads, Body&& body) {
 inline void team_barrier(int64_t team) {
   if (team <= 1) return;
 #pragma omp barrier
-}
-
-/// Polls until ready() holds: a few thousand pauses, then the processor is given up before each further poll, so that
-/// a team larger than the machine gets on.
-template <class Ready>
-void spin_wait(Ready&& ready) {
-  for (int polls = 0; !ready();) {
-    if (polls < 5000) {
-      ++polls;
-      __builtin_ia32_pause();
-    } else {
-      orvo_serv_thread_yield();
-    }
-  }
-}
-
-/// The counters of a barrier, each on a cache line of its own. Zero before the region; they only grow.
-struct alignas(64) barrier_cell {
-  std::atomic<uint64_t> arrive{0};
-  alignas(64) std::atomic<uint64_t> release{0};
-};
-static_assert(sizeof(barrier_cell) == 128);
-
-/// Barrier of one group inside a team. Every member passes the same cell and size and its own number; number 0 leads.
-inline void group_barrier(barrier_cell& cell, int64_t member, int64_t size) {
-  if (size <= 1) return;
-  // Read before arriving: the leader can't release this round until all have arrived.
-  const uint64_t target = cell.release.load(std::memory_order_relaxed) + static_cast<uint64_t>(size - 1);
-  if (member == 0) {
-    spin_wait([&] { return cell.arrive.load(std::memory_order_acquire) >= target; });
-    cell.release.store(target, std::memory_order_release);
-  } else {
-    cell.arrive.fetch_add(1, std::memory_order_acq_rel);
-    spin_wait([&] { return cell.release.load(std::memory_order_acquire) >= target; });
-  }
 }
 
 }  // namespace orvo

@@ -1,5 +1,5 @@
 // The matrix-matrix operations as the rest of the library calls them: the exported routines with scalars by value. The
-// general product is in blas/level3/gemm.hpp.
+// general product is in blas/level3/gemm/gemm.hpp.
 #pragma once
 
 #include "core/types.hpp"

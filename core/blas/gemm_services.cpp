@@ -7,13 +7,15 @@
 #include "core/blas/gemmt.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/pack_panel.hpp"
+#include "core/blas/test_seam.h"
 #include "core/serv/services.hpp"
-#include "core/test_seam.h"
 
-int32_t orvo_blas_get_kernel_api_version() { return orvo_core_seam.api_version; }
+orvo_blas_answers orvo_blas_seam;
+
+int32_t orvo_blas_get_kernel_api_version() { return orvo_blas_seam.api_version; }
 
 void orvo_blas_gemm_map_thread_to_kernel(orvo_blas_thread_info& info, orvo_blas_kernel_map& map) {
-  const orvo_test_seam& seam = orvo_core_seam;
+  const orvo_blas_answers& seam = orvo_blas_seam;
   // The sequential product packs its operands again whatever it is given, so shared panels only add copies and waits.
   if (!seam.packed_modes && (info.compute_mode == mode_shared_a || info.compute_mode == mode_shared_ab))
     info.compute_mode = mode_direct;
@@ -232,7 +234,7 @@ void orvo_blas_gemm_initialize_kernel_info(const orvo_blas_call_params<T>& p, co
 template <class T>
 void orvo_blas_gemm_initialize_buffers(const orvo_blas_matrix_desc<T>&, const orvo_blas_matrix_desc<T>&,
                                        const orvo_blas_kernel_map&, orvo_blas_gemm_buffers<T>& b) {
-  const orvo_test_seam& seam = orvo_core_seam;
+  const orvo_blas_answers& seam = orvo_blas_seam;
   b = {};
   b.panel_m = seam.panel_m;
   b.panel_n = seam.panel_n;

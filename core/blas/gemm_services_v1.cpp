@@ -2,16 +2,16 @@
 
 #include "core/blas/level3.hpp"
 #include "core/blas/pack_panel.hpp"
-#include "core/test_seam.h"
+#include "core/blas/test_seam.h"
 
 template <class T>
 int32_t orvo_blas_gemm_api_support() {
-  return orvo_core_seam.api_support;
+  return orvo_blas_seam.api_support;
 }
 
 template <class T>
 orvo_blas_gemm_kernel_desc orvo_blas_gemm_get_optimal_kernel() {
-  const orvo_test_seam& seam = orvo_core_seam;
+  const orvo_blas_answers& seam = orvo_blas_seam;
   return {seam.panel_m, seam.panel_n, seam.panel_k, seam.unit_m, seam.unit_n};
 }
 

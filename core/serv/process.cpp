@@ -6,22 +6,16 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "core/serv/barrier.hpp"
 #include "core/serv/services.hpp"
+#include "core/test_seam.h"
 
 void orvo_serv_thread_yield() { sched_yield(); }
 
 void orvo_serv_lock(int32_t* word) {
   std::atomic_ref<int32_t> lock(*word);
-  for (int polls = 0; lock.exchange(1, std::memory_order_acquire) != 0;) {
-    while (lock.load(std::memory_order_relaxed) != 0) {
-      if (polls < 5000) {
-        ++polls;
-        __builtin_ia32_pause();
-      } else {
-        orvo_serv_thread_yield();
-      }
-    }
-  }
+  while (lock.exchange(1, std::memory_order_acquire) != 0)
+    orvo::spin_wait([&] { return lock.load(std::memory_order_relaxed) == 0; });
 }
 
 void orvo_serv_unlock(int32_t* word) { std::atomic_ref<int32_t>(*word).store(0, std::memory_order_release); }
@@ -66,6 +60,7 @@ int orvo_serv_vsnprintf_s(char* buffer, size_t size, size_t count, const char* f
 }
 
 void orvo_serv_xerbla(const char* routine, const int64_t* position, int64_t length) {
+  if (orvo_core_seam.xerbla) return orvo_core_seam.xerbla({routine, static_cast<size_t>(length)}, *position);
   fprintf(stderr, "ORVO ERROR: argument %lld of %.*s has an illegal value\n", static_cast<long long>(*position),
           static_cast<int>(length), routine);
 }

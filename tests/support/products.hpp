@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "blas/level3/gemm.hpp"
+#include "blas/level3/gemm/gemm.hpp"
 #include "core/blas/level3.hpp"
 #include "tests/support/matrix.hpp"
 

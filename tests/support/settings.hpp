@@ -39,6 +39,20 @@ class with_core {
   int64_t fail_allocation_ = orvo_core_seam.fail_allocation;
 };
 
+/// The same for the answers of one family:   with_answers blas(orvo_blas_seam); blas->api_version = 1;
+template <class Answers>
+class with_answers {
+ public:
+  explicit with_answers(Answers& seam) : seam_(seam), before_(seam) {}
+  ~with_answers() { seam_ = before_; }
+  with_answers(const with_answers&) = delete;
+  Answers* operator->() const { return &seam_; }
+
+ private:
+  Answers& seam_;
+  Answers before_;
+};
+
 /// Runs call() with the first allocation failing, then with the second, and so on until a run asks for no more memory
 /// than that; after each run check(n) looks at the result. No run may keep memory.
 template <class Call, class Check>

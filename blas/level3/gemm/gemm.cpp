@@ -1,0 +1,204 @@
+#include "blas/level3/gemm/gemm.hpp"
+
+#include <array>
+#include <string>
+
+#include "blas/level2/level2.hpp"
+#include "blas/level3/gemm/gemm_nocopy_plan.hpp"
+#include "blas/level3/gemm/gemm_plan.hpp"
+#include "blas/level3/gemm_offload.hpp"
+#include "blas/level3/offload.hpp"
+#include "blas/level3/split.hpp"
+#include "blas/level3/traits.hpp"
+#include "core/blas/level3.hpp"
+#include "core/blas/refused.hpp"
+#include "core/serv/work_buffer.hpp"
+#include "orvo/blas.h"
+#include "orvo/serv.h"
+
+namespace {
+
+template <class T>
+constexpr std::array routine_name{orvo::upper(orvo::scalar_traits<T>::letter), 'G', 'E', 'M', 'M', '\0'};
+
+/// Null: direct mode
+template <class T>
+gemm_compute_mode<T>* compute_mode_of(const orvo_blas_thread_info& info) {
+  if (info.split_kind == split_depth) return omp_parallel_ksplit;
+  switch (info.compute_mode) {
+    case mode_shared_a: return omp_parallel_acopy;
+    case mode_lookahead: return omp_parallel_acopy_lookahead;
+    case mode_shared_ab: return omp_parallel_abcopy;
+    default: return nullptr;
+  }
+}
+
+/// Narrows the operands to the thread's part of the plan, unless the compute mode divides the work itself.
+template <class T>
+void take_part(level3_call<T>& own, bool dynamic) {
+  switch (own.info.split_kind) {
+    case split_rows:
+      gemm_partition_1d(own.a, own.info, own.kernels.map);
+      gemm_partition_1d(own.c, own.info, own.kernels.map);
+      break;
+    case split_columns:
+      gemm_partition_1d(own.b, own.info, own.kernels.map);
+      gemm_partition_1d(own.c, own.info, own.kernels.map);
+      break;
+    case split_grid_by_columns:
+    case split_grid_by_rows: gemm_partition_grid(own.a, own.b, own.c, own.info, own.kernels.map, dynamic); break;
+  }
+}
+
+/// Direct mode: the sequential kernel on the blocks of C that the plan gives to the threads. Large blocks are worked
+/// off in pieces.
+template <class T>
+void omp_parallel_direct(const level3_call<T>& whole, const gemm_shape& shape, bool dynamic) {
+  // From so much work on each thread, in the unit of the thread-count rule, packing some operands twice costs less than
+  // waiting for the slowest thread.
+  constexpr double least = 32000;
+  const double work = level3_traits<T>::work * shape.m * shape.n * shape.k;
+  const int64_t pieces = work >= least * whole.info.num_threads ? 4 : 1;
+  take_pieces(whole.info, pieces, [&](int64_t share, int64_t piece) {
+    level3_call<T> own = whole;
+    own.info.thread_id = static_cast<int32_t>(share);
+    take_part(own, dynamic);
+    if (own.info.thread_id >= own.info.num_threads) return;
+    if (pieces > 1 && own.c.rows > own.c.cols) {
+      const orvo::range rows = orvo::split_shrinking(own.c.rows, piece, own.kernels.map.unit_m);
+      gemm_narrow_rows(own.a, rows);
+      gemm_narrow_rows(own.c, rows);
+    } else if (pieces > 1) {
+      const orvo::range columns = orvo::split_shrinking(own.c.cols, piece, own.kernels.map.unit_n);
+      gemm_narrow_columns(own.b, columns);
+      gemm_narrow_columns(own.c, columns);
+    }
+    own.run_kernel();
+  });
+}
+
+/// What the plan of processor code 6 asks the core
+template <class T>
+gemm_machine ask_machine(level3_call<T> call) {
+  gemm_machine machine;
+  machine.fast_memory = orvo_serv_check_fast_memory_size();
+  machine.cores = int64_t{orvo_serv_get_ncpus()} * orvo_serv_get_ncorespercpu();
+  orvo_blas_kernel_map map{};
+  map.group_limit = (machine.cores + 3) / 4;
+  orvo_blas_gemm_map_thread_to_kernel(call.info, map);
+  orvo_blas_gemm_buffers<T> buffers;
+  orvo_blas_gemm_initialize_buffers(call.a, call.b, map, buffers);
+  machine.group_limit = map.group_limit;
+  machine.unit_m = map.unit_m;
+  machine.unit_n = map.unit_n;
+  machine.panel_n = buffers.panel_n;
+  return machine;
+}
+
+/// C = alpha x y^T + beta C, x the one column of op(A), y the one row of op(B)
+template <class T>
+void outer_product(const orvo_blas_matrix_desc<T>& a, const orvo_blas_matrix_desc<T>& b, char transa, char transb,
+                   T alpha, T beta, T* c, int64_t ldc) {
+  const int64_t m = a.rows, n = b.cols, incx = a.transposed() ? a.ld : 1, incy = b.transposed() ? 1 : b.ld;
+  if (incx != 1 && m > 64) {  // every column of C reads x again
+    const orvo::work_buffer<T> x(m);
+    if (orvo_serv_check_ptr_and_warn(x.data(), routine_name<T>.data()) == 0) {
+      for (int64_t i = 0; i < m; ++i) x[i] = a.base[i * incx];
+      return orvo_blas_gemmger<T>(transa, transb, m, n, alpha, x.data(), 1, b.base, incy, beta, c, ldc);
+    }
+  }
+  orvo_blas_gemmger<T>(transa, transb, m, n, alpha, a.base, incx, b.base, incy, beta, c, ldc);
+}
+
+}  // namespace
+
+template <class T>
+void gemm_omp_driver_v2(const level3_call<T>& call) {
+  // With alpha 0 the operands don't count: what remains of the product is a scaling of C.
+  const gemm_shape whole{call.c.rows, call.c.cols, call.params.alpha == T(0) ? 0 : call.a.cols};
+  const gemm_machine machine = call.info.cpu_code == 6 ? ask_machine(call) : gemm_machine{};
+  const bool dynamic = orvo_serv_get_dynamic();  // once, so that all threads see the same
+  if constexpr (!orvo::is_complex<T>)
+    if (whole.k > 0 && gemm_takes_nocopy(call.info.cpu_code, call.info.num_threads, call.a, call.b, call.c))
+      return omp_driver_nocopy(call);
+
+  run_level3(call.info.num_threads, call, [&](level3_call<T>& own) {
+    if (own.info.num_threads == 1) return own.run_alone();
+    gemm_shape shape = whole;
+    shape.thin = gemm_takes_nocopy(5, own.info.num_threads, own.a, own.b, own.c);
+    gemm_partition<T>(shape, machine, own.info);
+    own.choose_kernels();
+    const auto compute = compute_mode_of<T>(own.info);
+    if (!compute) return omp_parallel_direct(own, shape, dynamic);
+    take_part(own, dynamic);
+    if (own.info.thread_id >= own.info.num_threads) return;
+    own.join_groups();
+    compute(own);
+  });
+}
+
+// --- the host driver
+
+template <class T>
+void orvo_blas_gemm_host(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
+                         const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  if (m < 1 || n < 1) return;
+  if (orvo::refused_by_gemm(transa, transb, m, n, k, lda, ldb, ldc))
+    return orvo_blas_xgemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  const auto a_desc = orvo_blas_describe(a, m, k, lda, transa), b_desc = orvo_blas_describe(b, k, n, ldb, transb);
+
+  // One row, one column or depth 1: the vectors' elements are as far apart as the operand is stored.
+  const int64_t along_row_a = a_desc.transposed() ? 1 : lda, along_column_b = b_desc.transposed() ? ldb : 1;
+  const bool conjugated = orvo::is_complex<T> && ((a_desc.kind | b_desc.kind) & kind_c);
+  if (k > 0 && m == 1 && !conjugated)
+    return b_desc.transposed() ? orvo_blas_gemv<T>('N', n, k, alpha, b, ldb, a, along_row_a, beta, c, ldc)
+                               : orvo_blas_gemv<T>('T', k, n, alpha, b, ldb, a, along_row_a, beta, c, ldc);
+  if (k > 0 && n == 1 && !conjugated)
+    return a_desc.transposed() ? orvo_blas_gemv<T>('T', k, m, alpha, a, lda, b, along_column_b, beta, c, 1)
+                               : orvo_blas_gemv<T>('N', m, k, alpha, a, lda, b, along_column_b, beta, c, 1);
+  if (k == 1) return outer_product(a_desc, b_desc, transa, transb, alpha, beta, c, ldc);
+
+  if (orvo_blas_get_kernel_api_version() != 2)
+    return orvo_blas_gemm_omp_driver_v1(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+
+  const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+  const int64_t threads = gemm_num_threads<T>(orvo_serv_cpu_detect(), budget, {m, n, k});
+  if (threads == 1) return orvo_blas_xgemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  level3_call<T> call({blas_op::gemm, nullptr, nullptr, nullptr, &transa, &transb, alpha, beta}, a_desc, b_desc,
+                      orvo_blas_describe_plain(c, m, n, ldc, 0), budget);
+  call.info.num_threads = static_cast<int32_t>(threads);
+  gemm_omp_driver_v2(call);
+}
+
+// --- the entry
+
+/// Whether this precision's setting, read once, sends such a product to coprocessor cards
+template <class T>
+static bool wants_cards(char transa, int64_t m, int64_t n, int64_t k) {
+  static const gemm_offload_rule rule = [] {
+    char value[128] = {};
+    orvo_serv_getenv((std::string("ORVO_ZEP_THRESHOLDS_") + routine_name<T>.data()).c_str(), value, sizeof value);
+    return gemm_offload_rule::parse(value);
+  }();
+  return rule.wants_cards<T>(transa, m, n, k);
+}
+
+template <class T>
+void orvo_blas_gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
+                    const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  if (m < 1 || n < 1) return;
+  if (k > 0 && alpha != T(0) && wants_cards<T>(transa, m, n, k) && orvo_blas_offload<T>("GEMM")) return;
+  orvo_blas_gemm_host(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+}
+
+#define EXPORT(p, T)                                                                                                   \
+  template void orvo_blas_gemm(char, char, int64_t, int64_t, int64_t, T, const T*, int64_t, const T*, int64_t, T, T*,  \
+                               int64_t);                                                                               \
+  template void orvo_blas_gemm_host(char, char, int64_t, int64_t, int64_t, T, const T*, int64_t, const T*, int64_t, T, \
+                                    T*, int64_t);                                                                      \
+  void orvo_blas_##p##gemm(const char* transa, const char* transb, const int64_t* m, const int64_t* n,                 \
+                           const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,               \
+                           const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                              \
+    orvo_blas_gemm(*transa, *transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                            \
+  }
+ORVO_FOR_EACH_PRECISION(EXPORT)

@@ -1,0 +1,115 @@
+// C = alpha A B + beta C or alpha B A + beta C, A symmetric or Hermitian with one triangle stored
+#include "blas/level3/drivers_v1.hpp"
+#include "blas/level3/level3.hpp"
+#include "blas/level3/offload.hpp"
+#include "blas/level3/one_sided/one_sided.hpp"
+#include "core/blas/gemmger.hpp"
+#include "core/blas/level3.hpp"
+#include "core/blas/refused.hpp"
+#include "orvo/blas.h"
+#include "orvo/serv.h"
+
+namespace {
+
+/// The block r of C: a product with the rectangle of A before the diagonal, one with the block on it and one with the
+/// rectangle behind it. beta goes to the first.
+template <class T>
+void omp_leaf_slice(one_sided_call<T> call, orvo::range r) {
+  const orvo::range before{0, r.first}, behind{r.last, call.order()};
+  if (r.empty()) return;
+  call.update(orvo_blas_xgemm<T>, r, before, call.params.alpha, call.params.beta);
+  if (!before.empty()) call.params.beta = T(1);
+  call.diagonal_block(r).run_kernel();
+  call.update(orvo_blas_xgemm<T>, r, behind, call.params.alpha, T(1));
+}
+
+/// Into how many parts a team cuts the order of A; it cuts the right-hand sides into as many as occupy all threads.
+/// With many of them A is still halved, so that no thread has to pack all of it.
+constexpr int64_t parts_of_order(int64_t order, int64_t right_hand_sides, int64_t team) {
+  const bool many = right_hand_sides >= order || right_hand_sides / team >= 320;
+  return many ? 2 - team % 2 : team;
+}
+
+template <class T>
+void omp_driver_leaf(const one_sided_call<T>& call) {
+  run_level3<T>(call.info.max_threads, call, [&](level3_call<T>& own) {
+    const int64_t thread = own.info.thread_id, team = own.info.num_threads;
+    if (team == 1) return own.run_alone();
+    own.choose_kernels();
+    const int64_t order = call.order(), rhs = call.right_hand_sides(), parts = parts_of_order(order, rhs, team);
+    const auto& map = own.kernels.map;
+    const int64_t along_order = call.left ? map.unit_m : map.unit_n, across = call.left ? map.unit_n : map.unit_m;
+    const orvo::range some = orvo::split_granules(rhs, across, team / parts, thread / parts);
+    if (!some.empty())
+      omp_leaf_slice(one_sided_call<T>{own}.some_right_hand_sides(some),
+                     orvo::split_granules(order, along_order, parts, thread % parts));
+  });
+}
+
+/// Applies one block column of A after the other to all of C. beta goes to the first.
+template <class T>
+void omp_driver_iterative(one_sided_call<T> call) {
+  const T alpha = call.params.alpha;
+  T& beta = call.params.beta;
+  call.walk(true, [&](orvo::range r) {
+    call.update(orvo_blas_gemm<T>, {0, r.first}, r, alpha, beta);
+    omp_driver_leaf(call.diagonal_block(r));
+    call.update(orvo_blas_gemm<T>, {r.last, call.order()}, r, alpha, beta);
+    beta = T(1);
+  });
+}
+
+template <class T>
+using symm_function = void(char side, char uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* b,
+                           int64_t ldb, T beta, T* c, int64_t ldc);
+
+template <class T>
+void symm_host(blas_op op, symm_function<T>* sequential, symm_function<T>* older, char side, char uplo, int64_t m,
+               int64_t n, T alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  if (m < 1 || n < 1) return;
+  if (alpha == T(0)) return orvo_blas_gemm_mscale(m, n, beta, c, ldc);
+  if (orvo::refused_by_symm(side, uplo, m, n, lda, ldb, ldc))
+    return sequential(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
+  const bool left = orvo::upper(side) == 'L';
+  if (op == blas_op::symm && one_sided_wants_cards<T>(op, left, m, n) && orvo_blas_offload<T>("SYMM")) return;
+  if (orvo_blas_get_kernel_api_version() != 2) return older(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
+
+  const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+  if ((m <= 16 && n <= 16) || budget <= 1) return sequential(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
+  const int64_t order = left ? m : n;
+  const one_sided_call<T> call{{{op, &side, &uplo, nullptr, nullptr, nullptr, alpha, beta},
+                                orvo_blas_describe_plain(a, order, order, lda, orvo_blas_triangle_kind(uplo)),
+                                orvo_blas_describe_plain(b, m, n, ldb, 0),
+                                orvo_blas_describe_plain(c, m, n, ldc, 0),
+                                budget}};
+  call.info.cpu_code == 6 && m >= 1000 && n > 1000 ? omp_driver_iterative(call) : omp_driver_leaf(call);
+}
+
+}  // namespace
+
+template <class T>
+void orvo_blas_symm(char side, char uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* b,
+                    int64_t ldb, T beta, T* c, int64_t ldc) {
+  symm_host<T>(blas_op::symm, orvo_blas_xsymm, orvo_blas_symm_omp_driver_v1, side, uplo, m, n, alpha, a, lda, b, ldb,
+               beta, c, ldc);
+}
+
+template <class T>
+void orvo_blas_hemm(char side, char uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* b,
+                    int64_t ldb, T beta, T* c, int64_t ldc) {
+  symm_host<T>(blas_op::hemm, orvo_blas_xhemm, orvo_blas_hemm_omp_driver_v1, side, uplo, m, n, alpha, a, lda, b, ldb,
+               beta, c, ldc);
+}
+
+#define EXPORT(name, p, T)                                                                                         \
+  template void orvo_blas_##name(char, char, int64_t, int64_t, T, const T*, int64_t, const T*, int64_t, T, T*,     \
+                                 int64_t);                                                                         \
+  void orvo_blas_##p##name(const char* side, const char* uplo, const int64_t* m, const int64_t* n, const T* alpha, \
+                           const T* a, const int64_t* lda, const T* b, const int64_t* ldb, const T* beta, T* c,    \
+                           const int64_t* ldc) {                                                                   \
+    orvo_blas_##name(*side, *uplo, *m, *n, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                              \
+  }
+#define EXPORT_SYMM(p, T) EXPORT(symm, p, T)
+#define EXPORT_HEMM(p, T) EXPORT(hemm, p, T)
+ORVO_FOR_EACH_PRECISION(EXPORT_SYMM)
+ORVO_FOR_EACH_COMPLEX(EXPORT_HEMM)

@@ -1,0 +1,35 @@
+// The complex product by three real ones: the plans of the general product over another kernel
+#include "blas/level3/gemm/gemm.hpp"
+#include "blas/level3/gemm/gemm_plan.hpp"
+#include "blas/level3/level3.hpp"
+#include "core/blas/level3.hpp"
+#include "core/blas/refused.hpp"
+#include "orvo/blas.h"
+#include "orvo/serv.h"
+
+template <class T>
+void orvo_blas_gemm3m(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
+                      const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  if (std::min({m, n, k}) < 64 || alpha == T(0))
+    return orvo_blas_gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+
+  const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+  const int64_t threads = gemm_num_threads<T>(orvo_serv_cpu_detect(), budget, {m, n, k});
+  if (threads == 1 || orvo::refused_by_gemm(transa, transb, m, n, k, lda, ldb, ldc))
+    return orvo_blas_xgemm3m(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  level3_call<T> call({blas_op::gemm3m, nullptr, nullptr, nullptr, &transa, &transb, alpha, beta},
+                      orvo_blas_describe(a, m, k, lda, transa), orvo_blas_describe(b, k, n, ldb, transb),
+                      orvo_blas_describe_plain(c, m, n, ldc, 0), budget);
+  call.info.num_threads = static_cast<int32_t>(threads);
+  gemm_omp_driver_v2(call);
+}
+
+#define EXPORT(p, T)                                                                                                \
+  template void orvo_blas_gemm3m(char, char, int64_t, int64_t, int64_t, T, const T*, int64_t, const T*, int64_t, T, \
+                                 T*, int64_t);                                                                      \
+  void orvo_blas_##p##gemm3m(const char* transa, const char* transb, const int64_t* m, const int64_t* n,            \
+                             const int64_t* k, const T* alpha, const T* a, const int64_t* lda, const T* b,          \
+                             const int64_t* ldb, const T* beta, T* c, const int64_t* ldc) {                         \
+    orvo_blas_gemm3m(*transa, *transb, *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc);                       \
+  }
+ORVO_FOR_EACH_COMPLEX(EXPORT)

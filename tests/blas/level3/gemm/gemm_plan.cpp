@@ -1,0 +1,178 @@
+// The plans of the general matrix product, as tables of sizes and what becomes of them
+#include "blas/level3/gemm/gemm_plan.hpp"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "blas/level3/gemm_offload.hpp"
+#include "blas/level3/split.hpp"
+
+using std::string;
+using c32 = std::complex<float>;
+using c64 = std::complex<double>;
+
+TEST(gemm_plan, number_of_threads) {
+  struct row {
+    int cpu_code;
+    int64_t budget;
+    gemm_shape shape;
+    int64_t s, d, c, z;  // expected, 0: not looked at
+  };
+  for (const row& r : {row{5, 4, {100, 100, 0}, 1, 1, 1, 1},
+                       {5, 4, {20, 20, 20}, 0, 1, 0, 0},
+                       {4, 2, {20, 20, 20}, 1, 0, 0, 0},
+                       {5, 4, {30, 30, 30}, 0, 1, 4, 0},  // no team between 1 and 4 pays
+                       {5, 4, {40, 40, 40}, 0, 4, 0, 0},
+                       {7, 4, {40, 40, 40}, 0, 1, 0, 0},
+                       {5, 8, {40, 40, 40}, 1, 0, 0, 0},
+                       {5, 16, {40, 40, 40}, 0, 1, 0, 0},  // the last step only just fails
+                       {5, 16, {43, 43, 43}, 0, 8, 0, 0},
+                       {5, 16, {50, 50, 50}, 0, 16, 0, 0},
+                       {5, 64, {60, 60, 60}, 0, 40, 0, 0},
+                       {5, 8, {100, 5, 1000}, 4, 8, 8, 8},  // long and thin
+                       {6, 8, {32, 32, 32}, 1, 1, 1, 1},
+                       {6, 8, {32, 60, 33}, 1, 1, 1, 8},
+                       {6, 8, {64, 64, 64}, 1, 8, 8, 8},
+                       {6, 8, {100, 100, 16}, 1, 1, 1, 8}}) {
+    const auto check = [&](int64_t expected, int64_t threads) {
+      EXPECT_TRUE(expected == 0 || threads == expected)
+          << threads << ", not " << expected << ": code " << r.cpu_code << ", " << r.shape.m << " x " << r.shape.n
+          << " x " << r.shape.k << " on " << r.budget;
+    };
+    check(r.s, gemm_num_threads<float>(r.cpu_code, r.budget, r.shape));
+    check(r.d, gemm_num_threads<double>(r.cpu_code, r.budget, r.shape));
+    check(r.c, gemm_num_threads<c32>(r.cpu_code, r.budget, r.shape));
+    check(r.z, gemm_num_threads<c64>(r.cpu_code, r.budget, r.shape));
+  }
+}
+
+/// "4x2" a grid of rows by columns, "1x2x4" one that also divides the depth, "rows", "columns"; then the compute mode
+/// and the number of threads when they are not the usual ones
+template <class T>
+static string plan(int cpu_code, int threads, gemm_shape shape, const gemm_machine& machine = {}) {
+  orvo_blas_thread_info info{};
+  info.cpu_code = cpu_code;
+  info.num_threads = threads;
+  gemm_partition<T>(shape, machine, info);
+  string text;
+  switch (info.split_kind) {
+    case split_rows: text = "rows"; break;
+    case split_columns: text = "columns"; break;
+    case split_grid_by_columns:
+    case split_grid_by_rows: text = std::to_string(info.grid_rows) + "x" + std::to_string(info.grid_cols); break;
+    case split_depth:
+      text =
+          std::to_string(info.grid_rows) + "x" + std::to_string(info.grid_cols) + "x" + std::to_string(info.grid_depth);
+      EXPECT_EQ(info.grid_rows * info.grid_cols * info.grid_depth, info.num_threads);
+      break;
+  }
+  switch (info.compute_mode) {
+    case mode_shared_a: text += " shared a"; break;
+    case mode_shared_ab: text += " shared"; break;
+    case mode_lookahead: text += "look-ahead by " + std::to_string(info.copy_ways); break;
+  }
+  if (info.num_threads != threads) text += " on " + std::to_string(info.num_threads);
+  return text;
+}
+
+TEST(gemm_plan, division_among_threads) {
+  for (const int code : {5, 7}) {
+    EXPECT_EQ(plan<double>(code, 8, {2000, 2000, 100}), "4x2");
+    EXPECT_EQ(plan<double>(code, 7, {2000, 2000, 100}), "1x7");
+    EXPECT_EQ(plan<double>(code, 4, {300, 300, 100}), "columns");
+    EXPECT_EQ(plan<c32>(code, 4, {300, 300, 100}), code == 7 ? "columns" : "2x2");
+    EXPECT_EQ(plan<double>(code, 4, {5000, 100, 500}), code == 7 ? "2x2" : "rows");
+    EXPECT_EQ(plan<double>(code, 16, {2048, 2048, 20000}), "1x4x4");
+    EXPECT_EQ(plan<float>(code, 8, {2000, 2000, 20000}), "1x2x4");
+    EXPECT_EQ(plan<double>(code, 8, {100, 100, 4000}), "1x1x8");  // by the fitted model
+    EXPECT_EQ(plan<c64>(code, 4, {30, 10, 5000}), "1x1x4");
+    EXPECT_EQ(plan<c64>(code, 4, {10, 10, 5000}), "columns");
+    EXPECT_EQ(plan<double>(code, 8, {1500, 5000, 200}), "columns shared a");
+    EXPECT_EQ(plan<double>(code, 8, {1500, 5000, 0}), "columns");  // nothing to pack
+  }
+  EXPECT_EQ(plan<double>(7, 32, {100, 100, 4000, true}), "columns");
+  EXPECT_EQ(plan<double>(4, 32, {100, 100, 4000, true}), "rows");
+}
+
+TEST(gemm_plan, division_on_processor_code_6) {
+  const gemm_machine machine{~uint64_t{0}, 8, 2, 8, 4, 24};
+  EXPECT_EQ(plan<double>(6, 8, {600, 10, 400}, machine), "rows");
+  EXPECT_EQ(plan<double>(6, 8, {136, 96, 100}, machine), "4x2 shared");
+  EXPECT_EQ(plan<double>(6, 8, {8, 96, 400}, machine), "columns shared a on 2");
+  EXPECT_EQ(plan<double>(6, 8, {17, 17, 96}, machine), "8x1x1");
+  EXPECT_EQ(plan<double>(6, 8, {1008, 700, 1008}, machine), "look-ahead by 2");
+  gemm_machine slow = machine;
+  slow.fast_memory = 0;
+  EXPECT_EQ(plan<double>(6, 8, {1008, 500, 1008}, slow), "look-ahead by 4");
+  EXPECT_EQ(plan<float>(6, 66, {4096, 100, 4096}, machine).substr(5), " on 64");
+  // A team smaller than one look-ahead group works without look-ahead.
+  EXPECT_EQ(plan<double>(6, 3, {6400, 6400, 100}, {~uint64_t{0}, 4, 1, 8, 4, 24}), "rows");
+}
+
+TEST(gemm_plan, blocks_of_a_grid) {
+  const auto cut = [](int64_t total, int64_t parts, int32_t rule, int64_t granule, bool dynamic, bool rows = true) {
+    const gemm_grid_line line = gemm_cut_grid_line(total, parts, rule, granule, dynamic, rows);
+    string text;
+    int64_t next = 0, largest = 0;
+    for (int64_t i = 0; i < line.parts; ++i) {
+      const orvo::range block = line.block(i);
+      EXPECT_EQ(block.first, next);
+      next = block.last;
+      largest = std::max(largest, block.size());
+      text += i ? " " : "";
+      text += std::to_string(block.size());
+    }
+    EXPECT_EQ(next, total);
+    EXPECT_EQ(line.largest(), largest);
+    return text;
+  };
+  EXPECT_EQ(cut(10, 3, divide_even, 1, false), "3 3 4");
+  EXPECT_EQ(cut(11, 3, divide_even, 1, false), "4 4 3");
+  EXPECT_EQ(cut(11, 3, divide_even, 1, true), "5 5 1");
+  EXPECT_EQ(cut(1002, 4, divide_even, 1, true), "252 252 252 246");
+  EXPECT_EQ(cut(1002, 4, divide_even, 1, true, false), "251 251 251 249");
+  EXPECT_EQ(cut(1002, 4, divide_even, 1, false), "251 251 250 250");
+  EXPECT_EQ(cut(100, 4, divide_granules, 8, true), "32 24 24 20");
+  EXPECT_EQ(cut(17, 4, divide_granules, 8, true), "8 8 1");
+  EXPECT_EQ(cut(17, 4, divide_granules, 8, false), "5 4 4 4");
+}
+
+TEST(gemm_plan, shares_of_one_dimension) {
+  const auto shares = [](int64_t total, int64_t team, int32_t rule, int64_t granule) {
+    string text;
+    int64_t covered = 0;
+    for (int64_t t = 0; t < team; ++t) {
+      const orvo::range r = gemm_partition_1d(total, team, t, rule, granule);
+      EXPECT_TRUE(r.empty() || r.first == covered);
+      covered += r.size();
+      text += t ? " " : "";
+      text += std::to_string(r.size());
+    }
+    EXPECT_EQ(covered, total);
+    return text;
+  };
+  EXPECT_EQ(shares(10, 4, divide_even, 1), "3 3 3 1");
+  EXPECT_EQ(shares(10, 6, divide_even, 1), "2 2 2 2 2 0");
+  EXPECT_EQ(shares(3, 4, divide_even, 1), "1 1 1 0");
+  EXPECT_EQ(shares(10, 4, divide_remainder_first, 1), "3 3 2 2");
+  EXPECT_EQ(shares(100, 4, divide_granules, 8), "28 24 24 24");
+  EXPECT_EQ(shares(1000, 4, divide_granules, 6), "252 256 246 246");
+  EXPECT_EQ(shares(5, 4, divide_granules, 8), "5 0 0 0");
+}
+
+TEST(gemm_plan, request_for_cards) {
+  const auto wants = [](const char* setting, char transa, int64_t m, int64_t n, int64_t k) {
+    return gemm_offload_rule::parse(setting).wants_cards<double>(transa, m, n, k);
+  };
+  EXPECT_TRUE(wants("", 'n', 2000, 2000, 300));
+  EXPECT_FALSE(wants("", 'T', 2000, 2000, 300));
+  EXPECT_TRUE(wants("", 'T', 2049, 2049, 257));
+  EXPECT_FALSE(wants("", 'T', 2049, 2049, 256));
+  EXPECT_FALSE(gemm_offload_rule{}.wants_cards<float>('N', 2000, 2000, 300));
+  EXPECT_FALSE(wants("NEVER", 'N', 5000, 5000, 5000));
+  EXPECT_TRUE(wants("Always", 'N', 1, 1, 1));
+  EXPECT_TRUE(wants("1000,1000,100", 'N', 1001, 1001, 101));
+  EXPECT_FALSE(wants("1000,1000,100", 'N', 1000, 5000, 5000));
+  for (const char* no_setting : {"1000,1000", " off", "some"}) EXPECT_TRUE(wants(no_setting, 'N', 2000, 2000, 300));
+}
