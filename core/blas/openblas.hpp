@@ -72,6 +72,7 @@ using packed_vector_routine = void(const char* uplo, const char* trans, const ch
   orvo::triangular_vector_routine<T> p##trmv_; \
   orvo::triangular_vector_routine<T> p##trsv_; \
   orvo::packed_vector_routine<T> p##tpmv_;     \
+  orvo::packed_vector_routine<T> p##tpsv_;     \
   }
 #define DECLARE_REAL(p, T)        \
   extern "C" {                    \
@@ -106,7 +107,8 @@ ORVO_FOR_EACH_COMPLEX(DECLARE_COMPLEX)
   static constexpr auto gemv = p##gemv_;   \
   static constexpr auto trmv = p##trmv_;   \
   static constexpr auto trsv = p##trsv_;   \
-  static constexpr auto tpmv = p##tpmv_;
+  static constexpr auto tpmv = p##tpmv_;   \
+  static constexpr auto tpsv = p##tpsv_;
 #define NAME_REAL(p, T)                    \
   template <>                              \
   struct orvo::blas_routines<T> {          \

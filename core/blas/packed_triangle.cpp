@@ -28,6 +28,12 @@ void orvo_blas_xptrmm(char side, char uplo, char transa, char diag, int64_t m, i
 }
 
 template <class T>
+void orvo_blas_xtpsv(char uplo, char trans, char diag, int64_t n, const T* ap, T* x, int64_t incx) {
+  const char letter = orvo::known_trans(trans);
+  orvo::blas_routines<T>::tpsv(&uplo, &letter, &diag, &n, ap, x, &incx);
+}
+
+template <class T>
 void orvo_blas_unpack_triangle(char uplo, int64_t n, orvo::range columns, const T* ap, T* a, int64_t lda) {
   const bool is_upper = upper(uplo) == 'U';
   for (int64_t j = columns.first; j < columns.last; ++j)
@@ -41,3 +47,6 @@ void orvo_blas_unpack_triangle(char uplo, int64_t n, orvo::range columns, const 
   template void orvo_blas_xptrmm(char, char, char, char, int64_t, int64_t, T, const T*, T*, int64_t); \
   template void orvo_blas_unpack_triangle(char, int64_t, orvo::range, const T*, T*, int64_t);
 ORVO_FOR_EACH_REAL(INSTANTIATE)
+
+#define INSTANTIATE_SOLVE(p, T) template void orvo_blas_xtpsv(char, char, char, int64_t, const T*, T*, int64_t);
+ORVO_FOR_EACH_PRECISION(INSTANTIATE_SOLVE)

@@ -1,13 +1,17 @@
-// Triangular matrices in packed storage: the columns of the triangle uplo, one after the other. Real types only.
+// Triangular matrices in packed storage: the columns of the triangle uplo, one after the other.
 #pragma once
 
 #include "core/range.hpp"
 #include "core/types.hpp"
 
-/// B = alpha op(A) B or alpha B op(A), one right-hand side after the other
+/// B = alpha op(A) B or alpha B op(A), one right-hand side after the other; real types only
 template <class T>
 ORVO_CORE_API void orvo_blas_xptrmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha,
                                     const T* ap, T* b, int64_t ldb);
+/// x = op(A)^-1 x
+template <class T>
+ORVO_CORE_API void orvo_blas_xtpsv(char uplo, char trans, char diag, int64_t n, const T* ap, T* x, int64_t incx);
 /// Copies some columns of the triangle to their places in a matrix of order n; nothing else of it is touched.
+/// Real types only.
 template <class T>
 ORVO_CORE_API void orvo_blas_unpack_triangle(char uplo, int64_t n, orvo::range columns, const T* ap, T* a, int64_t lda);
