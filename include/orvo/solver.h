@@ -1,0 +1,135 @@
+/* The direct solver for sparse systems A x = b: analyse once, factor for each set of values, solve as often as needed.
+ * One solver serves one call at a time; different solvers may work at once. Wherever options are asked for, null
+ * means the defaults, and the default of every field is 0. */
+#ifndef ORVO_SOLVER_H
+#define ORVO_SOLVER_H
+
+#include "orvo/types.h"
+
+ORVO_BEGIN_DECLS
+
+typedef struct orvo_solver orvo_solver;
+
+typedef enum {
+  ORVO_SOLVER_OK,
+  ORVO_SOLVER_BAD_ARGUMENT,
+  ORVO_SOLVER_BAD_MATRIX,    /* indices out of range, unsorted or in the wrong triangle; values not finite */
+  ORVO_SOLVER_NOT_SUPPORTED, /* these options don't go together */
+  ORVO_SOLVER_NOT_FACTORED,
+  ORVO_SOLVER_NO_MEMORY,
+  ORVO_SOLVER_TOO_LARGE, /* for the width of the indices */
+  ORVO_SOLVER_NOT_POSITIVE_DEFINITE,
+  ORVO_SOLVER_SINGULAR,
+  ORVO_SOLVER_INACCURATE,      /* x holds the best that refinement or the iteration reached */
+  ORVO_SOLVER_STOPPED,         /* by the progress function */
+  ORVO_SOLVER_DISK_ERROR,      /* see system_error */
+  ORVO_SOLVER_BUDGET_TOO_SMALL /* see least_memory_bytes */
+} orvo_solver_status;
+
+typedef enum { ORVO_SOLVER_DOUBLE, ORVO_SOLVER_FLOAT, ORVO_SOLVER_COMPLEX16, ORVO_SOLVER_COMPLEX8 } orvo_solver_values;
+typedef enum { ORVO_SOLVER_INT32, ORVO_SOLVER_INT64 } orvo_solver_indices;
+typedef enum {
+  ORVO_SOLVER_GENERAL,
+  ORVO_SOLVER_SYMMETRIC_PATTERN, /* general values; the rows stay where they are */
+  /* Of the following only the upper triangle is given. For real values the last two are the same. */
+  ORVO_SOLVER_POSITIVE_DEFINITE, /* real symmetric or complex Hermitian */
+  ORVO_SOLVER_HERMITIAN,
+  ORVO_SOLVER_SYMMETRIC
+} orvo_solver_kind;
+
+/* Compressed rows, the columns of each row ascending; a diagonal entry may be missing. The solver keeps copies. */
+typedef struct {
+  orvo_solver_kind kind;
+  orvo_solver_values value_type; /* also of b, x and all other values */
+  orvo_solver_indices index_type;
+  int64_t n;
+  const void *row_start, *columns;
+  const void* values; /* may be null: then large entries are not moved towards the diagonal */
+  int index_base;     /* 0 or 1 */
+  int block_size;     /* above 1: every entry is a square block, and n counts block rows */
+  int blocks_by_rows; /* the elements of a block lie row by row instead of column by column */
+} orvo_solver_matrix;
+
+typedef enum { ORVO_SOLVER_QUEUE, ORVO_SOLVER_TREE_LEVELS } orvo_solver_scheme;
+typedef enum {
+  ORVO_SOLVER_PARTIAL_SOLVES,
+  ORVO_SOLVER_SCHUR_ONLY, /* the last rows are not factored */
+  ORVO_SOLVER_SCHUR_AND_FACTOR
+} orvo_solver_last_rows;
+
+typedef struct {
+  int threads; /* 0: the solver's thread budget at the analysis */
+  orvo_solver_scheme scheme;
+  int no_matching;      /* don't permute and scale large entries towards the diagonal */
+  int single_pivots;    /* no 2 x 2 pivots */
+  double small_pivot;   /* smaller pivots, relative to the largest entry, are raised to it; 0: sqrt(eps); < 0: never */
+  int merge_percent;    /* 1 to 100: neighbouring rows so much alike form dense blocks of varying size */
+  const int64_t* last_rows; /* (block) rows, from 0, to be eliminated last, in this order */
+  int64_t last_count;
+  orvo_solver_last_rows last_use;
+  int keep_diagonals;
+  const char* directory; /* not null: the factor is kept in a file there, removed on release */
+  int64_t memory_bytes;  /* then the most that factoring and solving allocate, beside the analysis; 0: 1 GiB */
+  int print_progress;
+  int (*progress)(void* context, int percent); /* called by the factoring thread; not 0 stops it */
+  void* context;
+} orvo_solver_options;
+
+typedef enum { ORVO_SOLVER_PLAIN, ORVO_SOLVER_TRANSPOSED, ORVO_SOLVER_CONJUGATE_TRANSPOSED } orvo_solver_operation;
+/* Forward, middle and backward, each fed the result of the one before, make a whole solve. The middle step divides by
+ * D; with a Schur complement it solves with that, in the last rows. */
+typedef enum { ORVO_SOLVER_WHOLE, ORVO_SOLVER_FORWARD, ORVO_SOLVER_MIDDLE, ORVO_SOLVER_BACKWARD } orvo_solver_step;
+typedef enum {
+  ORVO_SOLVER_FASTEST,
+  ORVO_SOLVER_BY_VECTOR, /* one right-hand side after the other */
+  ORVO_SOLVER_BY_BLOCK,  /* the threads share the right-hand sides, or the panels if there is only one */
+  ORVO_SOLVER_BY_LEVEL   /* one after the other, groups of threads on the levels of the tree */
+} orvo_solver_sweeps;
+
+typedef struct {
+  orvo_solver_operation operation;
+  orvo_solver_step step;
+  orvo_solver_sweeps sweeps;
+  int b_in_last_rows; /* b is 0 elsewhere */
+  int x_in_last_rows; /* the rest of x is not wanted, and undefined afterwards */
+  /* Of refinement (0: up to 10; < 0: none, and x is not checked), or with changed_values (0: 100) */
+  int max_iterations;
+  const void* changed_values; /* solve with these values instead, iterating (CGS) with the factor at hand */
+  double tolerance;           /* of that iteration; 0: eps^(3/4) */
+} orvo_solve_options;
+
+typedef struct {
+  int64_t factor_entries, panels; /* as stored, in L and U */
+  double factor_flops;
+  int64_t perturbed_pivots, positive_pivots, negative_pivots; /* inertia of a Hermitian A; unsure with perturbed ones */
+  int64_t failed_row;                                         /* from 0, where A proved not definite; else -1 */
+  int64_t iterations;                                         /* of the last solve */
+  double backward_error; /* of it, the largest |b - A x| / (|A| |x| + |b|) of a row; -1 if not measured */
+  int64_t bytes_read, bytes_written, least_memory_bytes; /* of a factor on disk */
+  int system_error;                                      /* errno of its first failure */
+} orvo_solver_statistics;
+
+/* *solver is null after a failure. */
+ORVO_API orvo_solver_status orvo_solver_analyse(const orvo_solver_matrix* a, const orvo_solver_options* options,
+                                                orvo_solver** solver);
+/* values: in the pattern that was analysed. After a failure there is no factor, and the call may be repeated. */
+ORVO_API orvo_solver_status orvo_solver_factor(orvo_solver* solver, const void* values);
+/* b and x: nrhs columns, one after the other; they may be the same array. */
+ORVO_API orvo_solver_status orvo_solver_solve(orvo_solver* solver, int64_t nrhs, const void* b, void* x,
+                                              const orvo_solve_options* options);
+/* Both for one right-hand side; a factor on disk is read once less. */
+ORVO_API orvo_solver_status orvo_solver_factor_and_solve(orvo_solver* solver, const void* values, const void* b,
+                                                         void* x, const orvo_solve_options* options);
+ORVO_API void orvo_solver_release(orvo_solver* solver); /* null is allowed */
+
+/* last_count x last_count values, row by row, both triangles */
+ORVO_API orvo_solver_status orvo_solver_get_schur(const orvo_solver* solver, void* complement);
+/* With keep_diagonals: the diagonal of A and the pivots, both in the order of elimination */
+ORVO_API orvo_solver_status orvo_solver_get_diagonals(const orvo_solver* solver, void* of_matrix, void* pivots);
+/* The n (block) rows, from 0, in the order of elimination; of a general matrix that was matched, the columns */
+ORVO_API orvo_solver_status orvo_solver_get_order(const orvo_solver* solver, int64_t* order);
+ORVO_API orvo_solver_statistics orvo_solver_get_statistics(const orvo_solver* solver);
+ORVO_API const char* orvo_solver_status_text(orvo_solver_status status);
+
+ORVO_END_DECLS
+#endif
