@@ -1,0 +1,24 @@
+// Scale factors that make the large entries of a matrix about 1, and follow its values from one factorization to the
+// next.
+#pragma once
+
+#include "front/solver/matrix.hpp"
+
+namespace orvo::solver {
+
+template <class T>
+struct scaling {
+  bool wanted = false;  // as the analysis found: for this kind, this storage and these options
+  /// Powers of two, by the caller's numbers: n for the symmetric kinds; else n of the columns, then n of the rows.
+  /// Empty until values have been matched: the factorization scales exactly if it is not.
+  array<real_of<T>> scale;
+  array<int64_t> matched;  // the positions in the matrix, from 0, of the entries of the last matching
+};
+
+/// To be called before each factorization. Matches again, and takes the new scales, if there are none yet or the values
+/// have drifted from them; SINGULAR if there is no matching. Returns the largest modulus as the factorization will see
+/// it, scaled or not.
+template <class T, class I>
+real_of<T> follow_values(const checked_matrix<T, I>& a, scaling<T>& scales);
+
+}  // namespace orvo::solver

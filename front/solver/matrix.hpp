@@ -1,0 +1,83 @@
+// The solver's own copy of a caller's matrix: checked, counted from 1, and with the diagonal entries that it needs.
+// Everything here throws `failure` or std::bad_alloc.
+#pragma once
+
+#include <optional>
+
+#include "core/range.hpp"
+#include "core/types.hpp"
+#include "front/array.hpp"
+#include "front/solver/failure.hpp"
+
+namespace orvo::solver {
+
+/// Lists of numbers, one after another. The contents of both arrays count from 1.
+template <class I>
+struct compressed_rows {
+  array<I> start;  // size() + 1
+  array<I> index;
+
+  int64_t size() const { return std::ssize(start) - 1; }
+  int64_t entries() const { return start.back() - 1; }
+  /// Where row i lies in `index`, all counted from 0
+  range row(int64_t i) const { return {start[i] - 1, start[i + 1] - 1}; }
+};
+
+/// Neighbouring rows merged into dense blocks of varying size, as orvo_pds_convert_to_vbsr makes them
+template <class I>
+struct variable_blocks {
+  int percent = 0;
+  compressed_rows<I> rows;  // of blocks
+  array<I> block_start;     // the first scalar row of each block row, from 1, and n + 1
+  int64_t value_count = 0;
+};
+
+/// All of a matrix but its values
+template <class I>
+struct matrix_pattern {
+  orvo_solver_kind kind = ORVO_SOLVER_GENERAL;  // a real symmetric matrix is always HERMITIAN here
+  int64_t n = 0;                                // (block) rows
+  int64_t block_size = 1;
+  bool blocks_by_rows = false;  // false when block_size is 1
+  /// Columns ascending. Of the symmetric kinds the upper triangle, and every row begins with its diagonal entry.
+  compressed_rows<I> rows;
+  array<I> added_diagonals;  // the rows, from 0 and ascending, whose diagonal entry the caller left out
+  std::optional<variable_blocks<I>> merged;
+
+  bool one_triangle() const { return kind != ORVO_SOLVER_GENERAL && kind != ORVO_SOLVER_SYMMETRIC_PATTERN; }
+  int64_t scalar_rows() const { return n * block_size; }
+  int64_t value_count() const { return rows.entries() * block_size * block_size; }
+};
+
+template <class T, class I>
+struct checked_matrix : matrix_pattern<I> {
+  /// Checks and copies `a`, with its values if it has any; merge_percent 0 leaves the rows apart.
+  checked_matrix(const orvo_solver_matrix& a, int merge_percent);
+
+  /// Takes values in the caller's pattern; BAD_MATRIX if one is not finite, and then has_values is false.
+  void set_values(const T* given);
+
+  /// The matrix type as the layer knows it: 2, -2, 11 for real values; 4, -4, 6, 13 for complex ones
+  int64_t mtype() const;
+  /// What the entry lists of the analysis point into: the factorization's `a_values`
+  const T* factor_input() const { return block_values.empty() ? values.data() : block_values.data(); }
+
+  bool has_values = false;
+  /// In the pattern `rows`. A Hermitian diagonal is real, and diagonal blocks of the symmetric kinds are whole: their
+  /// lower triangle mirrors the upper one.
+  array<T> values;
+  array<T> block_values;  // in the pattern `merged`, for the symmetric kinds only
+};
+
+/// BAD_ARGUMENT unless kind, types, order, base and block size of `a` are in range. Doesn't look at its arrays.
+void check_description(const orvo_solver_matrix& a);
+
+/// BAD_MATRIX unless the arrays of `a` are well formed, taken as the given rows (from 0) of a matrix of order a.n
+template <class I>
+void check_rows(const orvo_solver_matrix& a, range rows);
+
+/// BAD_MATRIX unless all values are finite
+template <class T>
+void check_values(const T* values, int64_t count);
+
+}  // namespace orvo::solver
