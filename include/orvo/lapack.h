@@ -1,0 +1,21 @@
+/* The threaded LAPACK.
+ *
+ * Names and argument lists are those of the published routines: every argument by pointer, integers 64 bits wide,
+ * matrices column by column, option letters in either case and without text lengths. Each operation is declared once,
+ * for every precision p: s and d are real, c and z complex, the first of each pair single, the second double.
+ *
+ * A call uses as many threads as its size deserves, within the budget of orvo_serv_get_max_threads (orvo/serv.h).
+ *
+ * info is 0 on success. It is -i when argument i is illegal: that is reported once, and nothing is touched. It is
+ * ORVO_LAPACK_STOPPED when the progress function asked to stop; the outputs are then unfinished.
+ *
+ * With lwork = -1 a routine only writes the size of the work array that it would like to work[0]. That size depends on
+ * the thread budget; the published minimum always suffices. */
+#ifndef ORVO_LAPACK_H
+#define ORVO_LAPACK_H
+
+#include "orvo/lapack/auxiliary.h"
+
+#define ORVO_LAPACK_STOPPED (-1002)
+
+#endif

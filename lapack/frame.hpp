@@ -1,0 +1,43 @@
+// What every threaded LAPACK driver uses. A driver is a template over the element type that takes scalars by value and
+// returns its info; its exported names only read their pointers. It goes through these steps:
+//
+//   if (const int64_t position = refused_by_getrf(m, n, lda)) return refuse<T>("GETRF", position);
+//   const int64_t nb = tuned<T>(ispec::block_size, "GETRF", m, n, lapack_budget());
+//   lapack_region(threads, [&](int64_t thread, int64_t team) { ... });
+#pragma once
+
+#include "core/blas/refused.hpp"
+#include "core/lapack/basics.hpp"
+#include "core/lapack/tuning.hpp"
+#include "core/serv/work_buffer.hpp"
+#include "orvo/lapack.h"
+#include "orvo/serv.h"
+#include "services/split.hpp"
+#include "services/team.hpp"
+
+namespace orvo {
+
+/// The threads that a LAPACK call may use
+inline int64_t lapack_budget() { return std::max(1, orvo_serv_get_max_threads()); }
+
+/// run_team for bodies that call kernels. A team of one has no region of its own, so a body uses no OpenMP construct:
+/// it divides by the splits or an atomic counter, and waits by team_barrier or group_barrier.
+template <class Body>
+void lapack_region(int64_t threads, Body&& body) {
+  run_team(threads, [&](int64_t thread, int64_t team) {
+    orvo_lapack_omp_parallel_enter();
+    body(thread, team);
+    orvo_lapack_omp_parallel_exit();
+  });
+}
+
+/// Runs body(i) for i = 0 .. count - 1, handed out in this order to whichever thread is free.
+template <class Body>
+void lapack_dynamic_loop(int64_t threads, int64_t count, Body&& body) {
+  std::atomic<int64_t> next{0};
+  lapack_region(threads, [&](int64_t, int64_t) {
+    for (int64_t i = next++; i < count; i = next++) body(i);
+  });
+}
+
+}  // namespace orvo

@@ -1,0 +1,100 @@
+// For the tests of LAPACK: tuning answers for the span of one scope, and residuals as LAPACK measures them.
+#pragma once
+
+#include <string>
+
+#include "core/blas/level3.hpp"
+#include "core/lapack/test_seam.h"
+#include "tests/support/matrix.hpp"
+#include "tests/support/settings.hpp"
+
+namespace orvo::test {
+
+struct forced_answer {
+  std::string routine;  // as in tuning_query: "GETRF", "ORMQR", "CPU"
+  int64_t ispec, value;
+};
+
+/// with_tuning small({{"GETRF", ispec::crossover, 0}, {"GETRF", ispec::block_size, 4}});
+/// Scopes nest, the inner answers first. small->member changes any other answer of the seam.
+class with_tuning {
+ public:
+  explicit with_tuning(std::vector<forced_answer> answers = {}) {
+    orvo_lapack_seam.tuning = [answers, outer = before_.tuning](const tuning_query& query) -> tuning_answer {
+      for (const forced_answer& answer : answers)
+        if (answer.routine == query.routine && answer.ispec == query.ispec) return answer.value;
+      return outer ? outer(query) : std::nullopt;
+    };
+  }
+  ~with_tuning() { orvo_lapack_seam = before_; }
+  with_tuning(const with_tuning&) = delete;
+  orvo_lapack_answers* operator->() const { return &orvo_lapack_seam; }
+
+ private:
+  orvo_lapack_answers before_ = orvo_lapack_seam;
+};
+
+template <class T>
+matrix<T> identity(int64_t rows, int64_t cols) {
+  matrix<T> a(rows, cols);
+  a.fill(T(0));
+  for (int64_t i = 0; i < std::min(rows, cols); ++i) a(i, i) = T(1);
+  return a;
+}
+
+/// The upper ('U') or lower ('L') trapezoid of the leading rows x cols block, with zeros beside it
+template <class T>
+matrix<T> trapezoid(char uplo, const matrix<T>& a, int64_t rows, int64_t cols, bool unit_diagonal = false) {
+  matrix<T> part = identity<T>(rows, cols);
+  for (int64_t j = 0; j < cols; ++j)
+    for (int64_t i = 0; i < rows; ++i)
+      if (i == j ? !unit_diagonal : (i < j) == (uplo == 'U')) part(i, j) = a(i, j);
+  return part;
+}
+
+/// op(A) op(B)
+template <class T>
+matrix<T> times(char transa, const matrix<T>& a, char transb, const matrix<T>& b) {
+  matrix<T> c(transa == 'N' ? a.rows : a.cols, transb == 'N' ? b.cols : b.rows);
+  const int64_t depth = transa == 'N' ? a.cols : a.rows;
+  orvo_blas_xgemm(transa, transb, c.rows, c.cols, depth, T(1), a.ptr(), a.ld, b.ptr(), b.ld, T(0), c.ptr(), c.ld);
+  return c;
+}
+template <class T>
+matrix<T> times(const matrix<T>& a, const matrix<T>& b) {
+  return times('N', a, 'N', b);
+}
+
+/// The largest column sum of moduli; NaN if there is one
+template <class T>
+double one_norm(const matrix<T>& a) {
+  double norm = 0;
+  for (int64_t j = 0; j < a.cols; ++j) {
+    double sum = 0;
+    for (int64_t i = 0; i < a.rows; ++i) sum += std::abs(a(i, j));
+    if (sum > norm || std::isnan(sum)) norm = sum;
+  }
+  return norm;
+}
+
+/// Whether |X - Y| / (n norm eps) stays below 30, n being the larger size of X. Without a norm, that of Y counts.
+template <class T>
+::testing::AssertionResult small_residual(matrix<T> x, const matrix<T>& y, std::optional<double> norm = {}) {
+  constexpr double threshold = 30;
+  for (int64_t j = 0; j < x.cols; ++j)
+    for (int64_t i = 0; i < x.rows; ++i) x(i, j) -= y(i, j);
+  const double residual = one_norm(x);
+  const double ratio =
+      residual / (norm ? *norm : one_norm(y)) / (static_cast<double>(std::max(x.rows, x.cols)) * epsilon<T>);
+  if (residual == 0 || ratio < threshold) return ::testing::AssertionSuccess();
+  return ::testing::AssertionFailure() << "the residual of " << x.rows << " x " << x.cols << " has the ratio " << ratio;
+}
+
+/// Whether Q^H Q = I
+template <class T>
+::testing::AssertionResult orthonormal_columns(const matrix<T>& q) {
+  return small_residual(times('C', q, 'N', q), identity<T>(q.cols, q.cols),
+                        static_cast<double>(q.rows) / std::max<int64_t>(q.cols, 1));
+}
+
+}  // namespace orvo::test
