@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "core/range.hpp"
+#include "core/serv/progress.hpp"
 #include "core/serv/services.hpp"
 
 /// The first and the last call of a thread in a region that calls kernels. These kernels need no preparation.
@@ -52,6 +53,14 @@ int64_t refuse(std::string_view stem, int64_t position) {
   const routine_name<T> name(stem);
   orvo_serv_xerbla(name.c_str(), &position, name.size());
   return -position;
+}
+
+/// Reports that a routine has come to column `step`; true if it is to stop.
+template <class T>
+bool asked_to_stop(std::string_view stem, int64_t thread, int64_t step) {
+  const routine_name<T> name(stem);
+  const auto thread32 = static_cast<int32_t>(thread), step32 = static_cast<int32_t>(step);
+  return orvo_serv_progress(&thread32, &step32, name.c_str(), name.size()) != 0;
 }
 
 /// The lwork that asks for the size of the work array

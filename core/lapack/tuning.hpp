@@ -21,7 +21,8 @@ namespace orvo {
 /// The questions that most routines ask
 namespace ispec {
 inline constexpr int64_t block_size = 1, least_block_size = 2, crossover = 3;
-}
+inline constexpr int64_t may_thread = 19;  // 0 keeps the call on one thread
+}  // namespace ispec
 
 /// The query for a routine without options, named without its precision letter
 template <class T>

@@ -1,6 +1,7 @@
 // For the tests of LAPACK: tuning answers for the span of one scope, and residuals as LAPACK measures them.
 #pragma once
 
+#include <mutex>
 #include <string>
 
 #include "core/blas/level3.hpp"
@@ -32,6 +33,44 @@ class with_tuning {
 
  private:
   orvo_lapack_answers before_ = orvo_lapack_seam;
+};
+
+/// Collects the reports of illegal arguments:   with_reports reports; ...; EXPECT_EQ(reports.take(), "DGETRF 4;");
+class with_reports {
+ public:
+  with_reports() {
+    take();
+    core_->xerbla = [](std::string_view routine, int64_t position) {
+      const std::lock_guard guard(mutex_);
+      text_ += std::string(routine) + " " + std::to_string(position) + ";";
+    };
+  }
+  /// Those since the last call
+  std::string take() { return std::exchange(text_, {}); }
+
+ private:
+  with_core core_;
+  static inline std::mutex mutex_;
+  static inline std::string text_;
+};
+
+/// What with_reports holds after one report from a routine, named without its precision letter
+template <class T>
+std::string report_of(std::string_view stem, int64_t position) {
+  return routine_name<T>(stem).c_str() + (" " + std::to_string(position) + ";");
+}
+
+/// Asks to stop at every report of progress from `step` on.
+class with_stop_at {
+ public:
+  explicit with_stop_at(int step) {
+    step_ = step;
+    core_->progress = [](int, int reached, std::string_view) { return reached >= step_ ? 1 : 0; };
+  }
+
+ private:
+  with_core core_;
+  static inline int step_;
 };
 
 template <class T>
