@@ -1,0 +1,87 @@
+// What the kernels share about pivots.
+#pragma once
+
+#include <numeric>
+
+#include "core/direct_solver/kernels/kernels.hpp"
+
+namespace orvo::pds {
+
+/// The entry on the other side of the diagonal
+template <class T>
+T mirrored(bool hermitian, T x) {
+  return hermitian ? conjugate(x) : x;
+}
+
+template <class T>
+bool is_finite(T x) {
+  return std::isfinite(std::real(x)) && std::isfinite(std::imag(x));
+}
+
+/// Raises a pivot of modulus below the threshold to it, keeping its sign or phase. False if it can't be divided by.
+template <class T>
+bool make_usable(T& pivot, real_of<T> threshold, pivot_counts& counts) {
+  if (!is_finite(pivot)) return false;
+  const real_of<T> modulus = std::abs(pivot);
+  if (modulus < threshold) {
+    pivot = modulus == 0 ? T(threshold) : pivot / modulus * threshold;
+    ++counts.perturbed;
+  }
+  return pivot != T(0);
+}
+
+template <class I>
+void no_interchanges(int64_t n, I* pivots) {
+  std::iota(pivots, pivots + n, I{1});
+}
+
+/// Calls exchange(first column of the pivot, i, j) for every interchange of two rows i and j, in their order and from
+/// 0. A 2 x 2 pivot, marked by two negative entries, has exchanged its second row.
+template <class I, class Exchange>
+void for_each_interchange(int64_t n, const I* pivots, Exchange&& exchange) {
+  for (int64_t k = 0; k < n; ++k) {
+    const int64_t pivot = k;
+    if (pivots[k] < 0) ++k;
+    const int64_t other = std::abs(pivots[k]) - 1;
+    if (other != k) exchange(pivot, k, other);
+  }
+}
+
+/// Divides rows (y1, y2) from the right by the block [a b'; b c], b' mirroring b. As in LAPACK everything is scaled by
+/// b, the large entry, so that the determinant neither overflows nor vanishes.
+template <class T>
+class pair_inverse {
+ public:
+  pair_inverse(bool hermitian, T a, T b, T c) : c_(c / b), a_(a / mirrored(hermitian, b)) {
+    const T t = T(1) / (c_ * a_ - T(1));
+    first_ = t / mirrored(hermitian, b);
+    second_ = t / b;
+  }
+  T first(T y1, T y2) const { return first_ * (c_ * y1 - y2); }
+  T second(T y1, T y2) const { return second_ * (a_ * y2 - y1); }
+
+ private:
+  T c_, a_, first_, second_;
+};
+
+/// The largest magnitude among n values; NaNs are passed over or returned.
+template <class T>
+real_of<T> largest_magnitude(int64_t n, const T* x) {
+  real_of<T> largest = 0;
+#pragma omp simd reduction(max : largest)
+  for (int64_t i = 0; i < n; ++i) {
+    const real_of<T> size = magnitude(x[i]);
+    largest = size > largest ? size : largest;
+  }
+  return largest;
+}
+
+/// The first of n values that has this magnitude, or else the last one
+template <class T>
+int64_t position_of(real_of<T> size, int64_t n, const T* x) {
+  int64_t i = 0;
+  while (i < n - 1 && magnitude(x[i]) != size) ++i;
+  return i;
+}
+
+}  // namespace orvo::pds
