@@ -8,7 +8,10 @@
 void show_level1() {
   const int64_t n = 10000000, one = 1;
   std::vector<double> x(n), y(n);
-  for (int64_t i = 0; i < n; ++i) x[i] = std::sin(i), y[i] = std::cos(i);
+  for (int64_t i = 0; i < n; ++i) {
+    x[i] = std::sin(i);
+    y[i] = std::cos(i);
+  }
 
   double result;
   show(
@@ -17,7 +20,8 @@ void show_level1() {
         long double exact = 0, magnitudes = 0;
         for (int64_t i = 0; i < n; ++i) {
           const long double term = static_cast<long double>(x[i]) * y[i];
-          exact += term, magnitudes += std::abs(term);
+          exact += term;
+          magnitudes += std::abs(term);
         }
         return static_cast<double>(std::abs(result - exact) / magnitudes);
       });

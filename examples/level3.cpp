@@ -30,7 +30,10 @@ void show_level3() {
   const int64_t n = 2000;
   const double one = 1, zero = 0;
   vector a(n * n), b(n * n), c(n * n), x(n);
-  for (int64_t i = 0; i < n * n; ++i) a[i] = std::sin(i), b[i] = std::cos(i);
+  for (int64_t i = 0; i < n * n; ++i) {
+    a[i] = std::sin(i);
+    b[i] = std::cos(i);
+  }
   for (int64_t i = 0; i < n; ++i) x[i] = std::sin(i * i);
 
   show(

@@ -12,11 +12,18 @@ void show_sparse() {
   std::vector<int64_t> start{0}, column;
   std::vector<double> value, x(n), y(n);
   for (int64_t i = 0; i < n; ++i) {
-    column.push_back(i), value.push_back(6);
+    column.push_back(i);
+    value.push_back(6);
     for (const int64_t step : {side * side, side, int64_t{1}}) {
       const int64_t place = i / step % side;
-      if (place > 0) column.push_back(i - step), value.push_back(-1);
-      if (place < side - 1) column.push_back(i + step), value.push_back(-1);
+      if (place > 0) {
+        column.push_back(i - step);
+        value.push_back(-1);
+      }
+      if (place < side - 1) {
+        column.push_back(i + step);
+        value.push_back(-1);
+      }
     }
     start.push_back(column.size());
   }

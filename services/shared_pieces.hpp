@@ -8,9 +8,9 @@
 
 namespace orvo {
 
-/// Each thread works off its own run of pieces, which it may still have in its cache from the last call, and then helps
-/// the others with theirs, from the end: so an owner's pieces go on following each other. Made before the region;
-/// serves once.
+/// Each thread works off its own run of pieces from the start, since it may still have them in its cache from the last
+/// call. Then it helps the others, taking from the end of their runs, so that an owner's pieces stay contiguous. Make
+/// one before each region.
 class shared_pieces {
  public:
   /// All threads of a team call this with the same number: work(piece) runs once for each piece, on any of them.

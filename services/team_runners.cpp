@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "core/serv/processor_codes.hpp"
 #include "core/serv/services.hpp"
 #include "orvo/serv.h"
 #include "orvo/threaders.h"
@@ -47,9 +48,10 @@ constexpr grouping divide(int64_t threads, int64_t groups) {
   return groups >= 1 && groups <= threads ? grouping{groups, threads / groups, true} : grouping{1, threads, false};
 }
 
-/// On processor 6 a team takes one thread of each core, then the next of each: the threads of one core belong together.
+/// On a many-core processor a team takes one thread of each core, then the next of each: the threads of one core belong
+/// together.
 int64_t number_by_core(int64_t thread, int64_t team) {
-  if (orvo_serv_cpu_detect() != 6) return thread;
+  if (orvo_serv_cpu_detect() != cpu_many_core) return thread;
   const int64_t cores = int64_t{orvo_serv_get_ncorespercpu()} * orvo_serv_get_ncpus();
   return team % cores == 0 ? thread / cores + thread % cores * (team / cores) : thread;
 }

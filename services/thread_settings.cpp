@@ -14,6 +14,8 @@
 
 using namespace orvo::platform;
 
+orvo_serv_topology orvo_topology;
+
 namespace {
 
 constexpr auto relaxed = std::memory_order_relaxed;
@@ -190,7 +192,8 @@ int32_t orvo_serv_set_num_threads_local(int32_t n) {
 
 int32_t orvo_serv_domain_set_num_threads(int32_t n, int32_t domain) {
   if (n < 0 || domain < ORVO_DOMAIN_ALL || domain > ORVO_DOMAIN_ZOVUVOD) return 0;
-  (domain == ORVO_DOMAIN_ALL ? settings.num_threads : settings.domain_num_threads[domain]).store(n, relaxed);
+  auto& count = domain == ORVO_DOMAIN_ALL ? settings.num_threads : settings.domain_num_threads[domain];
+  count.store(n, relaxed);
   return 1;
 }
 
@@ -223,6 +226,16 @@ int32_t orvo_serv_mpi_get_ppn() {
 }
 
 int32_t orvo_serv_get_thread_layer() { return 0; }
+
+static const orvo_serv_topology& topology() {
+  orvo_serv_ensure_initialized();
+  return orvo_topology;
+}
+
+int32_t orvo_serv_get_ncpus() { return topology().cpus; }
+int32_t orvo_serv_get_ncorespercpu() { return topology().cores_per_cpu; }
+int32_t orvo_serv_get_ht() { return topology().ht; }
+int32_t orvo_serv_get_nlogicalcores() { return topology().logical; }
 
 // Further names of the same functions
 #define ORVO_ALIAS(name) __attribute__((alias(#name)))

@@ -4,6 +4,8 @@
 #include <atomic>
 #include <cstdint>
 
+#include "services/topology.hpp"
+
 struct orvo_serv_thread_settings {
   std::atomic<int32_t> num_threads{-1};                               // below 1: none
   std::atomic<int32_t> domain_num_threads[5] = {-1, -1, -1, -1, -1};  // [0] is not used
@@ -13,6 +15,9 @@ struct orvo_serv_thread_settings {
   std::atomic<int32_t> mpi_thread_level{-1};
   std::atomic<int32_t> init_pending{1};
 };
+
+/// The processors of this process; complete after orvo_serv_ensure_initialized().
+extern orvo_serv_topology orvo_topology;
 
 /// Reads the environment and detects the topology, once per process.
 void orvo_serv_ensure_initialized();

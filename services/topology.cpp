@@ -6,13 +6,10 @@
 #include <bit>
 
 #include "core/serv/work_buffer.hpp"
-#include "orvo/serv.h"
+
 #include "platform/processors.hpp"
-#include "services/thread_settings.hpp"
 
 using namespace orvo::platform;
-
-orvo_serv_topology orvo_topology;
 
 void orvo_serv_detect_topology(int32_t& cpus, int32_t& cores, int32_t& logical) {
   cpus = cores = logical = 1;
@@ -93,15 +90,3 @@ void orvo_serv_legacy_cpu_topology(int32_t& cpus, int32_t& cores, int32_t& logic
   if (former != 0) SetThreadAffinityMask(former);
   census.result(cpus, cores, logical);
 }
-
-// --- queries
-
-static const orvo_serv_topology& topology() {
-  orvo_serv_ensure_initialized();
-  return orvo_topology;
-}
-
-int32_t orvo_serv_get_ncpus() { return topology().cpus; }
-int32_t orvo_serv_get_ncorespercpu() { return topology().cores_per_cpu; }
-int32_t orvo_serv_get_ht() { return topology().ht; }
-int32_t orvo_serv_get_nlogicalcores() { return topology().logical; }

@@ -1,4 +1,4 @@
-// What the machine has, detected once by the first query of the thread settings.
+// Finds out what processors the machine has. The thread settings ask once, and keep the answer.
 #pragma once
 
 #include <bitset>
@@ -11,9 +11,6 @@ struct orvo_serv_topology {
   int32_t cores_per_cpu = -1;
   int32_t ht = -1;  // 1 when cores run several threads
 };
-
-/// The record of this process; complete after orvo_serv_ensure_initialized().
-extern orvo_serv_topology orvo_topology;
 
 /// The processors that this process may use: from the system's list, or by the legacy way where it keeps none. Where
 /// either fails, the machine counts as one processor with one core.

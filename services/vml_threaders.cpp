@@ -29,7 +29,8 @@ template <class Function>
 void find(Function& function, void* module, const std::string& name) {
   function = reinterpret_cast<Function>(orvo::platform::GetProcAddress(module, ("orvo_vml_kernel_" + name).c_str()));
   if (function) return;
-  orvo_serv_print(1, 759, 1, ("_vml" + name).c_str());
+  constexpr int missing_function = 759;  // in the catalogue of messages
+  orvo_serv_print(1, missing_function, 1, ("_vml" + name).c_str());
   orvo_serv_exit(2);
 }
 

@@ -53,7 +53,7 @@ class compressed_rows {
     pntr_ = orvo::work_buffer<I>(a_.rows + 1);
   }
 
-  /// When the entries lie row by row, only the places where the rows begin are missing.
+  /// For entries that lie row by row already: finds where the rows begin. False if they don't, or without memory.
   bool find() {
     I end;
     std::atomic<bool> in_order = pntr_ && !__builtin_add_overflow(a_.nnz, a_.base, &end);
@@ -66,10 +66,11 @@ class compressed_rows {
     });
     return in_order;
   }
-  /// Else they are copied. False without memory.
+  /// For entries in any order: sorts a copy of them by rows. False without memory.
   bool sort() {
     const int64_t nnz = std::max<int64_t>(a_.nnz, 1);
-    indx_ = orvo::work_buffer<I>(nnz), val_ = orvo::work_buffer<T>(nnz);
+    indx_ = orvo::work_buffer<I>(nnz);
+    val_ = orvo::work_buffer<T>(nnz);
     const orvo::work_buffer<I> row(nnz), column(nnz);
     const orvo::work_buffer<T> value(nnz);
     const orvo::work_buffer<int64_t> counts(2 * threads_ * threads_);
@@ -102,14 +103,18 @@ class compressed_rows {
       }
       for (int64_t p = mine.first; p < mine.last; ++p) {
         const int64_t to = next[owner(p)]++;
-        row[to] = a_.rowind[p], column[to] = a_.colind[p], value[to] = a_.val[p];
+        row[to] = a_.rowind[p];
+        column[to] = a_.colind[p];
+        value[to] = a_.val[p];
       }
       orvo::team_barrier(team);
       orvo_spblas_coo_to_csr<T, I>({a_.rows, a_.cols, got.size(), a_.base, value.data() + got.first,
                                     row.data() + got.first, column.data() + got.first},
                                    share(team, t), static_cast<I>(got.first), pntr_.data(), indx_.data(), val_.data());
     });
-    a_.base = 0, a_.colind = indx_.data(), a_.val = val_.data();
+    a_.base = 0;
+    a_.colind = indx_.data();
+    a_.val = val_.data();
     return true;
   }
   orvo_spblas_csr_arrays<T, I> arrays(int64_t rows, int64_t cols) const {

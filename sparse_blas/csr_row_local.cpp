@@ -58,10 +58,13 @@ template <class T, class I>
 void multiply(const row_local_product<T, I>& product, int64_t threads, bool window) {
   if ((window || long_rows_want_sweep(product)) && multiply_in_sweep(product, window)) return;
   const std::optional<strips> order = choose_strips(product);
-  order ? multiply_in_strips(product, threads, *order) : multiply_in_order(product, threads);
+  if (order)
+    multiply_in_strips(product, threads, *order);
+  else
+    multiply_in_order(product, threads);
 }
 
-/// From a copy of B that lies by rows. False without memory for it.
+/// Multiplies with a copy of B that lies by rows. Returns false, with nothing done, when there is no memory for it.
 template <class T, class I>
 bool multiply_turned(const row_local_product<T, I>& product, int64_t threads) {
   constexpr int64_t most = 64;  // columns at a time

@@ -144,12 +144,12 @@ source_of_b choose_source(orvo_spblas_kernel_code code, const orvo_spblas_csr_ar
     for (int64_t k = 0; k < samples; ++k) {
       const int64_t first = sample_row(k, a.rows - height);
       const range rows{first, first + height};
-      shifted += shifted_rows<pack<T>::size>(a, first);
+      if (shifted_rows<pack<T>::size>(a, first)) ++shifted;
       bool holds = scale.large(a.cols);
       for (int64_t i = rows.first; holds && i < rows.last; ++i)
         holds = a.row(i).empty() || !long_row_span(a, i, scale).empty() ||
                 scale.within_reach(rows).holds(index_window(a.indx, a.row(i), a.base));
-      near += holds;
+      if (holds) ++near;
     }
     if (2 * shifted >= samples) return source_of_b::in_place;
     if (4 * near >= 3 * samples) return source_of_b::window;

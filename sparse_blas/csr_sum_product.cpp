@@ -4,6 +4,7 @@
 #include "core/spblas/dense_block.hpp"
 #include "core/spblas/sparse_rows.hpp"
 #include "orvo/serv.h"
+#include "services/reproducibility.hpp"
 #include "services/split.hpp"
 #include "services/team.hpp"
 #include "sparse_blas/exports.hpp"
@@ -21,7 +22,10 @@ csr<T, I> from_one(int64_t rows, int64_t cols, const T* val, const I* indx, cons
   return {std::max<int64_t>(rows, 0), std::max<int64_t>(cols, 0), 1, val, indx, pointers, pointers + 1};
 }
 
-/// The matrix that is made, and what becomes of it
+enum : int { count_and_fill = 0, count_only = 1 };     // request; 2 only fills
+enum : int { too_many_entries = -1, no_memory = -2 };  // info
+
+/// The arrays of the result C, and where the call's status goes
 template <class T, class I>
 struct result {
   int64_t rows, cols;
@@ -50,16 +54,22 @@ template <class T, class I, class Terms>
 void compute(int64_t request, int64_t threads, const result<T, I>& r, Terms&& terms) {
   const auto of_row = [&](int64_t row) { return [&terms, row](auto&& add) { terms(row, add); }; };
   *r.info = 0;
-  if (request == 0 || request == 1) {
+  if (request == count_and_fill || request == count_only) {
     for_each_row(threads, r.rows, r.cols, [&](int64_t row, column_marks& marks) {
       const int64_t first = marks.next;
       marks.next = add_rows<true, T, I>(marks, first, nullptr, nullptr, of_row(row));
       r.ic[row + 1] = static_cast<I>(marks.next - first);
     });
-    if (!counts_to_pointers(r.ic, r.rows)) return void(*r.info = -1);
-    if (request == 1) return;
+    if (!counts_to_pointers(r.ic, r.rows)) {
+      *r.info = too_many_entries;
+      return;
+    }
+    if (request == count_only) return;
     for (int64_t row = 0; row < r.rows; ++row)
-      if (r.ic[row + 1] - 1 > r.nzmax) return void(*r.info = static_cast<I>(row + 1));
+      if (r.ic[row + 1] - 1 > r.nzmax) {
+        *r.info = static_cast<I>(row + 1);
+        return;
+      }
   }
   for_each_row(threads, r.rows, r.cols, [&](int64_t row, const column_marks& marks) {
     const int64_t first = r.ic[row] - 1;
@@ -92,7 +102,8 @@ template <class T>
 void add_atomically(T& x, T value) {
   if constexpr (orvo::is_complex<T>) {
     auto& parts = reinterpret_cast<orvo::real_of<T>(&)[2]>(x);
-    add_atomically(parts[0], value.real()), add_atomically(parts[1], value.imag());
+    add_atomically(parts[0], value.real());
+    add_atomically(parts[1], value.imag());
   } else {
     std::atomic_ref(x).fetch_add(value, std::memory_order_relaxed);
   }
@@ -110,7 +121,10 @@ void dense_transposed(int64_t threads, bool conjugated, const csr<T, I>& a, cons
         const T value = conjugated ? orvo::conjugate(a.val[p]) : a.val[p];
         for (int64_t q = b.begin(i); q < b.end(i); ++q) {
           T& out = c(int64_t{a.indx[p]} - a.base, int64_t{b.indx[q]} - b.base);
-          team > 1 ? add_atomically(out, value * b.val[q]) : void(out += value * b.val[q]);
+          if (team > 1)
+            add_atomically(out, value * b.val[q]);
+          else
+            out += value * b.val[q];
         }
       }
   });
@@ -127,11 +141,15 @@ void orvo_spblas_orvo_csradd(const char* trans, const I* request, const I* /*sor
   csr<T, I> right = op == 'N' ? from_one(*m, *n, b, jb, ib) : from_one(*n, *m, b, jb, ib);
   std::optional<transposed_rows<T, I>> copy;
   if (op != 'N') {
-    if (!(copy = transposed_rows<T, I>::of(right, op == 'C'))) return void(*info = -2);
+    copy = transposed_rows<T, I>::of(right, op == 'C');
+    if (!copy) {
+      *info = no_memory;
+      return;
+    }
     right = copy->rows();
   }
   // A sum in one call stays on the calling thread.
-  const int64_t threads = *request == 0 ? 1 : std::min<int64_t>(orvo_serv_get_max_threads(), *m);
+  const int64_t threads = *request == count_and_fill ? 1 : std::min<int64_t>(orvo_serv_get_max_threads(), *m);
   compute(*request, threads, result<T, I>{*m, *n, c, jc, ic, *nzmax, true, info}, [&](int64_t row, auto&& add) {
     add(left, row, [](T value) { return value; });
     add(right, row, [&](T value) { return *beta * value; });
@@ -144,7 +162,7 @@ void orvo_spblas_orvo_csrmultcsr(const char* trans, const I* request, const I* s
   const char op = orvo::upper(*trans);
   const bool plain = op == 'N', sorted = *sort < 4 || *sort > 7;
   const int64_t rows = plain ? *m : *n;
-  if (*request <= 1) std::fill_n(ic, std::max<int64_t>(rows + 1, 0), I(0));
+  if (*request <= count_only) std::fill_n(ic, std::max<int64_t>(rows + 1, 0), I(0));
   if (*request < 0) return;
   if (*sort == 1 || *sort == 3 || *sort == 4 || *sort == 6) sort_rows(*m, ia, ja, a);
   if (*sort == 2 || *sort == 3 || *sort == 5 || *sort == 6) sort_rows(plain ? *n : *m, ib, jb, b);
@@ -153,11 +171,15 @@ void orvo_spblas_orvo_csrmultcsr(const char* trans, const I* request, const I* s
   const csr<T, I> right = from_one(plain ? *n : *m, *k, b, jb, ib);
   std::optional<transposed_rows<T, I>> copy;
   if (!plain) {
-    if (!(copy = transposed_rows<T, I>::of(left, op == 'C'))) return void(*info = -2);
+    copy = transposed_rows<T, I>::of(left, op == 'C');
+    if (!copy) {
+      *info = no_memory;
+      return;
+    }
     left = copy->rows();
   }
   int64_t threads = std::min<int64_t>(orvo_serv_get_max_threads(), rows);
-  if (*request == 0 && threads >= 3 && rows <= 5000 && orvo_serv_get_dynamic()) threads = 1;
+  if (*request == count_and_fill && threads >= 3 && rows <= 5000 && orvo_serv_get_dynamic()) threads = 1;
   compute(*request, threads, result<T, I>{rows, *k, c, jc, ic, *nzmax, sorted, info}, [&](int64_t row, auto&& add) {
     for (int64_t p = left.begin(row); p < left.end(row); ++p)
       add(right, int64_t{left.indx[p]} - 1, [factor = left.val[p]](T value) { return factor * value; });
@@ -182,7 +204,7 @@ void orvo_spblas_orvo_csrmultd(const char* trans, const I* m, const I* n, const 
     return orvo::run_team(
         threads, [&](int64_t t, int64_t team) { dense_rows(left, right, orvo::split_even(*m, team, t), out); });
   // Threads that add as they come round in an order of their own: only where nobody asked for repeatable results
-  dense_transposed(orvo_serv_cbwr_get(1) == 1 ? threads : 1, op == 'C', left, right, out);
+  dense_transposed(orvo_serv_cbwr_get(1) == orvo::reproduce_off ? threads : 1, op == 'C', left, right, out);
 }
 
 ORVO_SPBLAS_CSR_SUMS(ORVO_SPBLAS_EXPORT_FORM)

@@ -10,13 +10,14 @@
 namespace orvo::spblas {
 namespace {
 
-/// The rows of B within reach of a step, turned round. They slide back to the start of the memory when it is full.
+/// A copy, row by row, of those rows of B that a step can reach. When its memory is full, the rows still needed move
+/// back to the start.
 template <class T>
 class window_of_b {
  public:
   static int64_t capacity(sweep_scale scale) { return 5 * scale.step; }  // rows
 
-  /// Without memory it holds nothing.
+  /// `memory` may be null; every read then goes to B itself.
   window_of_b(T* memory, dense<const T> b, int64_t length, int64_t n, sweep_scale scale)
       : memory_(memory), b_(b), length_(length), n_(n), scale_(scale) {}
 
@@ -24,7 +25,8 @@ class window_of_b {
     if (!memory_) return;
     const range wanted = overlap(scale_.within_reach(positions), {0, length_});
     if (wanted.empty() || !held_.holds(wanted.first)) {
-      held_ = {wanted.first, wanted.first}, start_ = wanted.first;
+      held_ = {wanted.first, wanted.first};
+      start_ = wanted.first;
     } else if (wanted.last > start_ + capacity(scale_)) {
       std::copy(at(wanted.first), at(held_.last), memory_);
       start_ = wanted.first;
@@ -49,7 +51,7 @@ class window_of_b {
   range held_{0, 0};
 };
 
-/// What a piece has yet to do of a long row
+/// The entries of a long row that a piece has yet to multiply, and the number of the segment's sum
 struct segment {
   range entries;
   int64_t number;
@@ -60,7 +62,9 @@ template <class T, class I>
 void add_entries(const row_local_product<T, I>& product, range entries, const window_of_b<T>& window, T* sum) {
   orvo_spblas_csr_arrays<T, I> row = product.a;
   const I ends[] = {static_cast<I>(entries.first + row.base), static_cast<I>(entries.last + row.base)};
-  row.rows = 1, row.pntrb = ends, row.pntre = ends + 1;
+  row.rows = 1;
+  row.pntrb = ends;
+  row.pntre = ends + 1;
   const dense<const T> b = window.source([&] { return index_window(row.indx, entries, row.base); });
   orvo_spblas_csr_mmout_par(product.code, row, {0, 1}, T(1), b, T(1), {sum, 1, 1}, product.n);
 }
@@ -77,7 +81,7 @@ void sweep_piece(const row_local_product<T, I>& product, const sweep_plan& plan,
     if (row.pieces.holds(piece)) {
       *end = {plan.segment(a, row, piece), row.first + piece - row.pieces.first};
       std::fill_n(sums + end->number * product.n, product.n, T(0));
-      end += !end->entries.empty();
+      if (!end->entries.empty()) ++end;
     }
   auto next_long = std::partition_point(long_rows.begin(), long_rows.end(),
                                         [&](const auto& row) { return row.row < positions.first; });
@@ -86,8 +90,11 @@ void sweep_piece(const row_local_product<T, I>& product, const sweep_plan& plan,
     window.move_to(here);
     for (range rows = overlap(here, {0, a.rows}); !rows.empty();) {
       const bool cut = next_long != long_rows.end() && next_long->row < rows.last;
-      const range short_rows{rows.first, cut ? next_long++->row : rows.last};
-      if (cut) prefetch_jump(a, a.end(short_rows.last));
+      const range short_rows{rows.first, cut ? next_long->row : rows.last};
+      if (cut) {
+        ++next_long;
+        prefetch_jump(a, a.end(short_rows.last));
+      }
       in_blocks(short_rows, product.block_height,
                 [&](range some) { product.from(window.source([&] { return column_window(a, some); })).compute(some); });
       rows.first = short_rows.last + 1;

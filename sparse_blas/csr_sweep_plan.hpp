@@ -24,7 +24,7 @@ class sweep_plan {
     int64_t first = 0;  // number of its first segment; the others follow
   };
 
-  /// Nothing without memory
+  /// Empty when there is no memory for the plan
   template <class T, class I>
   static std::optional<sweep_plan> of(const orvo_spblas_csr_arrays<T, I>& a, sweep_scale scale, int64_t threads) {
     sweep_plan plan;
@@ -44,7 +44,7 @@ class sweep_plan {
     if (!plan.long_rows_) return {};
     const int64_t long_entries = plan.count_ > 0 ? plan.list_long_rows(a, threads, counts.data(), work.data()) : 0;
     std::partial_sum(&work[0], &work[cells + 1], &work[0]);
-    plan.cut(work.data(), long_entries, counts.data());  // the counts have served
+    plan.cut(work.data(), long_entries, counts.data());  // `counts` is free again, and serves as scratch
     return plan;
   }
 
@@ -70,7 +70,10 @@ class sweep_plan {
       int64_t low = 0, high = entries.size() / granule;
       while (low < high) {
         const int64_t middle = (low + high) / 2;
-        a.column(entries.first + middle * granule) < positions(k).first ? low = middle + 1 : high = middle;
+        if (a.column(entries.first + middle * granule) < positions(k).first)
+          low = middle + 1;
+        else
+          high = middle;
       }
       return entries.first + low * granule;
     };
@@ -100,8 +103,12 @@ class sweep_plan {
         const range rows = rows_of(cell, a.rows);
         int64_t entries = 0, count = 0;
         for (int64_t i = rows.first; i < rows.last; ++i) entries += std::max<int64_t>(a.row(i).size(), 0);
-        for_each_long_row(a, rows, [&](int64_t i, range) { entries -= a.row(i).size(), ++count; });
-        work[cell + 1] = entries + row_cost * std::max<int64_t>(rows.size(), 0), counts[cell + 1] = count;
+        for_each_long_row(a, rows, [&](int64_t i, range) {
+          entries -= a.row(i).size();
+          ++count;
+        });
+        work[cell + 1] = entries + row_cost * std::max<int64_t>(rows.size(), 0);
+        counts[cell + 1] = count;
       }
     });
   }

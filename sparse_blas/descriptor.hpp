@@ -74,9 +74,13 @@ template <class T>
 constexpr decoded decode(transposition trans, description a, bool by_columns = false) {
   using enum operation;
   operation op = trans == transposition::n ? n : trans == transposition::t ? t : c;
-  if (by_columns) op = op == n ? t : op == t ? n : s, a.tri = other(a.tri);
+  if (by_columns) {
+    op = op == n ? t : op == t ? n : s;  // N and T change places, C becomes the plain conjugate
+    a.tri = other(a.tri);
+  }
   if (!is_complex<T>) {
-    op = op == c ? t : op == s ? n : op;
+    if (op == c) op = t;
+    if (op == s) op = n;
     if (a.type == matrix_type::h) a.type = matrix_type::s;
   }
   const bool conj = op == c || op == s, transposed = op == t || op == c;

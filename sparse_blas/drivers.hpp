@@ -25,8 +25,9 @@ void run_in_pieces(int64_t threads, double work, Run&& run) {
   });
 }
 
-/// Where the threads of a product add to their rows of y directly and how far their copies of it reach, in pages of
-/// rows: each thread owns the pages that lie along its things.
+/// How threads that add into each other's rows of y keep apart. y is cut into pages of rows. A thread adds directly to
+/// the pages that lie along its share of the matrix (its "things": rows, block rows or entries), and to a private copy
+/// for the pages around them.
 struct copy_plan {
   int64_t threads, things, length;
   int64_t page = std::clamp<int64_t>(length / (16 * threads), 16, 1024);  // rows
@@ -111,7 +112,8 @@ void add_with_copies(const copy_plan& plan, int64_t chunk, dense<T> y, int64_t n
         open(copied, there, T(0), copy(t));
         add_to(copy(t), some);
       } else {
-        is_late = any_late = true;
+        is_late = true;
+        any_late = true;
       }
     });
     open(scaled, own, beta, y);
@@ -122,7 +124,10 @@ void add_with_copies(const copy_plan& plan, int64_t chunk, dense<T> y, int64_t n
         if (marks[other * pages + p]) add<T>(copy(other), y, plan.rows_of(p), n);
     for (int64_t turn = 0; any_late && turn < team; ++turn) {
       team_barrier(team);
-      if (turn == t) for_each_chunk([&](range some, uint8_t is_late) { is_late ? add_to(y, some) : void(); });
+      if (turn == t)
+        for_each_chunk([&](range some, uint8_t is_late) {
+          if (is_late) add_to(y, some);
+        });
     }
   });
 }

@@ -65,7 +65,10 @@ int64_t boundary(int64_t t, int64_t parts, int64_t rows, Work&& work) {
   int64_t low = 0, high = rows;
   while (high - low > 1) {
     const int64_t middle = low + (high - low) / 2;
-    (work(middle) <= target ? low : high) = middle;
+    if (work(middle) <= target)
+      low = middle;
+    else
+      high = middle;
   }
   // the row that holds the target goes to the side where most of it lies
   return target - work(low) <= work(high) - target ? low : high;

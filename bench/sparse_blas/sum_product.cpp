@@ -19,7 +19,8 @@ static void measure(const char* name, sparse a) {
   };
   multiply(1);
   nzmax = ic[a.rows] - 1;
-  jc.resize(nzmax), c.resize(nzmax);
+  jc.resize(nzmax);
+  c.resize(nzmax);
   const auto alone = [&](auto&& call) {
     return [&] {
       orvo_serv_set_num_threads_local(1);

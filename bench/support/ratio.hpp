@@ -25,7 +25,8 @@ struct comparison {
 /// what the other has left in them.
 template <class Ours, class Theirs>
 comparison compare(Ours&& ours, Theirs&& theirs, double budget = 0.5, double settle = 0) {
-  ours(), theirs();
+  ours();
+  theirs();
   const double once = std::max(std::min(seconds(ours), seconds(theirs)), 1e-9);
   const int repeat = std::max(1, static_cast<int>(200e-6 / once));
   const auto time = [&](auto&& call) {

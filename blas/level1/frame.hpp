@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "core/vector_part.hpp"
 #include "core/serv/work_buffer.hpp"
+#include "core/vector_part.hpp"
 #include "orvo/serv.h"
 #include "services/split.hpp"
 #include "services/team.hpp"
@@ -25,7 +25,8 @@ struct orvo_blas_l1_ctx {
   /// Elements that are worth a thread: 32 KB of one vector, 16 KB of each of two
   constexpr int64_t part_size() const { return (y ? 16384 : 32768) / static_cast<int64_t>(sizeof(X)); }
 
-  /// Threads to ask for. Short vectors don't look up the budget; an element that is met again and again needs an order.
+  /// Threads to ask for. Short vectors don't look up the budget. With increment 0 all steps meet in one element, and
+  /// must keep their order.
   int64_t threads() const {
     if (n < 2 * part_size() || incx == 0 || incy == 0) return 1;
     const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);

@@ -45,7 +45,11 @@ static int64_t extreme_index(const char* routine, int64_t n, const T* x, int64_t
       routine, orvo_blas_l1_ctx{n, x, incx},
       [=](auto p) {
         // The kernel prefers a NaN in front; that is meant for the front of the whole vector.
-        while (p.first > 0 && p.n > 1 && std::isnan(magnitude(*p.x))) ++p.first, --p.n, p.x += incx;
+        while (p.first > 0 && p.n > 1 && std::isnan(magnitude(*p.x))) {
+          ++p.first;
+          --p.n;
+          p.x += incx;
+        }
         return p.first + kernel(p.n, p.x, incx);
       },
       [=](const int64_t* p, int64_t m) {

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "core/blas/refused.hpp"
+#include "core/serv/processor_codes.hpp"
 #include "core/serv/services.hpp"
 #include "orvo/serv.h"
 #include "services/reproducibility.hpp"
@@ -12,7 +13,7 @@ namespace orvo::level2 {
 
 /// Threads that a call may have; 1 on processors that the drivers are not tuned for.
 inline int64_t thread_budget() {
-  if (orvo_serv_cpu_detect() < 2 || !orvo_serv_tavrin_cpu()) return 1;
+  if (orvo_serv_cpu_detect() < cpu_ssse3 || !orvo_serv_tavrin_cpu()) return 1;
   return std::max(1, orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS));
 }
 

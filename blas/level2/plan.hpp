@@ -10,8 +10,8 @@ namespace orvo::level2 {
 struct gemv_limits {
   int64_t sequential;               // both sides below this: one thread
   int64_t long_side, short_side;    // x at least this long and y at most this: the threads divide x
-  int64_t part;                     // elements of y a thread: below and from here on ...
-  int64_t plain[2], transposed[2];  // ... the least work that is worth a team of up to 12
+  int64_t part;                     // elements of y a thread, from which its part counts as long
+  int64_t plain[2], transposed[2];  // least work of each of up to 12 threads: short part, long part
   int64_t team_work, dynamic_work;  // the least work of each thread of a larger team, fixed and in dynamic mode
 };
 template <class T>
@@ -48,7 +48,8 @@ constexpr int64_t gemv_threads(bool transposed, int64_t length_x, int64_t length
     part = part / 8 * 8;
     if (std::is_same_v<T, float> && part == 8) part = 0;
   }
-  const int64_t least = (transposed ? limits.transposed : limits.plain)[part >= limits.part];
+  const auto& by_part = transposed ? limits.transposed : limits.plain;
+  const int64_t least = part < limits.part ? by_part[0] : by_part[1];
   return part * length_x >= least ? budget : 1;
 }
 

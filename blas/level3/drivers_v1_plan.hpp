@@ -4,6 +4,7 @@
 #pragma once
 
 #include "blas/level3/one_sided/triangular_plan.hpp"
+#include "core/serv/processor_codes.hpp"
 #include "services/split.hpp"
 
 // --- symmetric and Hermitian products
@@ -34,7 +35,7 @@ template <class T>
 constexpr triangular_plan_v1 trmm_plan_v1(bool left, int32_t cpu_code, int64_t order, int64_t rhs, int64_t budget) {
   constexpr int64_t right_granule = std::is_same_v<T, float> ? 8 : sizeof(T) == 8 ? 4 : 1;
   if (budget <= 1) return {};
-  if (cpu_code < 2) return order <= 16 && rhs <= 16 ? triangular_plan_v1{} : triangular_plan_v1{budget};
+  if (cpu_code < cpu_ssse3) return order <= 16 && rhs <= 16 ? triangular_plan_v1{} : triangular_plan_v1{budget};
 
   const int64_t granule = !left ? right_granule : !orvo::is_complex<T> && order > 512 ? 4 : 1;
   int64_t share = rhs / budget;
@@ -43,7 +44,7 @@ constexpr triangular_plan_v1 trmm_plan_v1(bool left, int32_t cpu_code, int64_t o
   return {budget, granule};
 }
 
-/// The balanced division of a solve, on processor code 3 and, with A on the left, on 4
+/// The balanced division of a solve, on SSE4.2 processors and, with A on the left, on AVX ones
 template <class T>
 constexpr triangular_plan_v1 trsm_balanced_plan_v1(bool left, int32_t cpu_code, int64_t order, int64_t rhs,
                                                    int64_t budget) {
@@ -59,10 +60,14 @@ constexpr triangular_plan_v1 trsm_balanced_plan_v1(bool left, int32_t cpu_code, 
       constexpr int64_t least = 64 / sizeof(T);  // right-hand sides a thread
       if (share < least) threads = rhs / least;
     }
-  } else if (cpu_code == 3) {
-    if (real && !single) granule = 4, small |= order <= 16 && rhs <= 20;
+  } else if (cpu_code == cpu_sse4_2) {
+    if (real && !single) {
+      granule = 4;
+      small |= order <= 16 && rhs <= 20;
+    }
   } else if (real && !single) {
-    granule = 4, small |= order < 64 && rhs < 128;
+    granule = 4;
+    small |= order < 64 && rhs < 128;
   } else {
     granule = sizeof(T) == 16 ? 4 : rhs % budget ? 8 : 1;
     small |= order <= 32 && rhs <= (real ? 128 : 32);
@@ -75,10 +80,11 @@ template <class T>
 constexpr triangular_plan_v1 trsm_plan_v1(bool left, int32_t cpu_code, int64_t order, int64_t rhs, int64_t budget) {
   budget = std::min(budget, rhs);
   if (budget <= 1) return {};
-  if (cpu_code == 3 || (cpu_code == 4 && left)) return trsm_balanced_plan_v1<T>(left, cpu_code, order, rhs, budget);
+  if (cpu_code == cpu_sse4_2 || (cpu_code == cpu_avx && left))
+    return trsm_balanced_plan_v1<T>(left, cpu_code, order, rhs, budget);
   if constexpr (std::is_same_v<T, double>) {
     if (order <= 16 && rhs <= 16) return {};
-    if (cpu_code == 1) {
+    if (cpu_code == cpu_sse2) {
       const int64_t share = rhs / budget;
       const double triangle = order * (order + 1) / 256.0, rectangle = order * share / 128.0;
       const bool small =
@@ -116,7 +122,7 @@ constexpr orvo::range split_block_columns(bool upper, int64_t n, int64_t blocks,
 template <class T>
 constexpr rank_k_scheme_v1 syrk_scheme_v1(int32_t cpu_code, bool old_set, int64_t n, int64_t k, int64_t budget) {
   using enum rank_k_scheme_v1;
-  if (cpu_code < 2 || old_set) return n <= 16 || budget <= 1 ? alone : panels;
+  if (cpu_code < cpu_ssse3 || old_set) return n <= 16 || budget <= 1 ? alone : panels;
   if (!orvo::is_complex<T> && 20 * n <= k && n >= 16 && n < 500 && budget >= 2) return depth;
   return n < 8 * budget || budget <= 1 ? alone : pairs;
 }
@@ -129,15 +135,17 @@ struct shallow_syr2k_v1 {
 };
 template <class T>
 inline constexpr shallow_syr2k_v1 shallow_syr2k[] = {
-    {4, '*', 24, 24, 0, 64, 4384},  {4, '*', 12, 12, 0, 64, 3232},  {4, '*', 16, 16, 0, 32, 3296},
-    {4, '*', 16, 16, 33, 99, 6368}, {4, 'L', 8, 8, 0, 32, 1248},    {4, 'U', 8, 8, 0, 32, 3168},
-    {5, '*', 28, 28, 0, 32, 3744},  {5, '*', 28, 28, 33, 64, 5024}, {5, '*', 14, 14, 0, 32, 2656},
-    {5, '*', 14, 14, 33, 64, 3680}, {5, '*', 4, 4, 0, 32, 1376}};
+    {cpu_avx, '*', 24, 24, 0, 64, 4384},   {cpu_avx, '*', 12, 12, 0, 64, 3232},   {cpu_avx, '*', 16, 16, 0, 32, 3296},
+    {cpu_avx, '*', 16, 16, 33, 99, 6368},  {cpu_avx, 'L', 8, 8, 0, 32, 1248},     {cpu_avx, 'U', 8, 8, 0, 32, 3168},
+    {cpu_avx2, '*', 28, 28, 0, 32, 3744},  {cpu_avx2, '*', 28, 28, 33, 64, 5024}, {cpu_avx2, '*', 14, 14, 0, 32, 2656},
+    {cpu_avx2, '*', 14, 14, 33, 64, 3680}, {cpu_avx2, '*', 4, 4, 0, 32, 1376}};
 template <>
 inline constexpr shallow_syr2k_v1 shallow_syr2k<float>[] = {
-    {4, 'L', 16, INT64_MAX, 64, 99, 7000}, {4, 'L', 12, 12, 64, 99, 4600}, {4, '*', 8, 8, 64, 99, INT64_MAX},
-    {4, 'U', 17, INT64_MAX, 64, 99, 6000}, {4, 'U', 16, 16, 64, 99, 7000}, {4, 'U', 12, 15, 64, 99, 4600},
-    {5, '*', 28, INT64_MAX, 64, 99, 7000}, {5, '*', 14, 27, 64, 99, 5000}, {5, '*', 0, 4, 64, 99, INT64_MAX}};
+    {cpu_avx, 'L', 16, INT64_MAX, 64, 99, 7000},  {cpu_avx, 'L', 12, 12, 64, 99, 4600},
+    {cpu_avx, '*', 8, 8, 64, 99, INT64_MAX},      {cpu_avx, 'U', 17, INT64_MAX, 64, 99, 6000},
+    {cpu_avx, 'U', 16, 16, 64, 99, 7000},         {cpu_avx, 'U', 12, 15, 64, 99, 4600},
+    {cpu_avx2, '*', 28, INT64_MAX, 64, 99, 7000}, {cpu_avx2, '*', 14, 27, 64, 99, 5000},
+    {cpu_avx2, '*', 0, 4, 64, 99, INT64_MAX}};
 
 /// `new_set`: results may come from AVX and later instruction sets. `plain`: op(A) = A
 template <class T>
@@ -145,11 +153,11 @@ constexpr rank_k_scheme_v1 syr2k_scheme_v1(int32_t cpu_code, bool new_set, bool 
                                            int64_t budget) {
   using enum rank_k_scheme_v1;
   if (n <= 16 || budget <= 1) return alone;
-  if (orvo::is_complex<T> || !new_set || (cpu_code != 4 && cpu_code != 5)) return panels;
+  if (orvo::is_complex<T> || !new_set || (cpu_code != cpu_avx && cpu_code != cpu_avx2)) return panels;
   if (k >= 100) {
     if constexpr (std::is_same_v<T, float>) {
-      if (cpu_code == 4 && upper) return n <= 2300 ? pairs : panels;
-      if (n >= 100 && !plain && (cpu_code == 4 ? n > 2500 : upper && n > 3600)) return panels;
+      if (cpu_code == cpu_avx && upper) return n <= 2300 ? pairs : panels;
+      if (n >= 100 && !plain && (cpu_code == cpu_avx ? n > 2500 : upper && n > 3600)) return panels;
     }
     return n >= 100 ? pairs : panels;
   }

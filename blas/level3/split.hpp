@@ -55,7 +55,10 @@ constexpr gemm_grid_line gemm_cut_grid_line(int64_t total, int64_t parts, int32_
                                             bool rows) {
   if (rule == divide_granules) {
     int64_t units = (total + granule - 1) / granule;
-    if (!dynamic && units < parts) granule = 1, units = total;
+    if (!dynamic && units < parts) {
+      granule = 1;
+      units = total;
+    }
     parts = std::max<int64_t>(1, std::min(parts, units));
     return {total, parts, granule, units / parts, units % parts};
   }
@@ -85,7 +88,10 @@ orvo::range gemm_partition_1d(orvo_blas_matrix_desc<T>& x, const orvo_blas_threa
   const bool rows = info.split_kind == split_rows;
   const orvo::range share = gemm_partition_1d(rows ? x.rows : x.cols, info.num_threads, info.thread_id,
                                               info.division_rule, rows ? map.unit_m : map.unit_n);
-  rows ? gemm_narrow_rows(x, share) : gemm_narrow_columns(x, share);
+  if (rows)
+    gemm_narrow_rows(x, share);
+  else
+    gemm_narrow_columns(x, share);
   return share;
 }
 

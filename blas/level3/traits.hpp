@@ -20,9 +20,9 @@ struct level3_traits {
   // --- thread count of a product
   /// Work of one multiply-add, in the unit of the thread-count rule
   static constexpr double work = (orvo::is_complex<T> ? 2 : 1) * size / 64.0;
-  /// Long thin products use one thread for so many rows (0: no such rule); on processor code 7 for twice as many.
+  /// Long thin products use one thread for so many rows (0: no such rule); on AVX-512 processors for twice as many.
   static constexpr int64_t long_thin_rows = pick(24, 0, 0, 0);
-  /// On processor code 6 these stay on one thread: k <= 32 and at most small_m x small_n; k <= flat_k and at most
+  /// On many-core processors these stay on one thread: k <= 32 and at most small_m x small_n; k <= flat_k and at most
   /// flat_m x flat_n; fewer than small_cubes blocks of 8 x 8 x 8.
   static constexpr int64_t small_m = pick(64, 32, 32, 16), small_n = pick(60, 60, 60, 30);
   static constexpr int64_t flat_k = pick(32, 16, 16, 16);
@@ -31,8 +31,8 @@ struct level3_traits {
 
   // --- grid of threads
   static constexpr int64_t grid_rows = pick(768, 384, 192, 192);  // rows of a block that may be halved
-  static constexpr int64_t grid_wide = 1536 / size;               // columns of a block; code 7: half as many
-  /// A split of one dimension goes by rows when each thread has so many (code 7: twice as many), or when there are
+  static constexpr int64_t grid_wide = 1536 / size;               // columns of a block; AVX-512: half as many
+  /// A split of one dimension goes by rows when each thread has so many (AVX-512: twice as many), or when there are
   /// fewer than few_columns columns for each.
   static constexpr int64_t many_rows = pick(8, 4, 8, 4), few_columns = pick(1, 2, 2, 2);
 
@@ -46,7 +46,7 @@ struct level3_traits {
   static constexpr int64_t no_copy_min_rows = pick(64, 0, 0, 0);
   static constexpr int64_t no_copy_unit = 64 / size;
 
-  // --- processor code 6
+  // --- many-core processors
   static constexpr int64_t fast_rows = pick(2000, 2000, 2000, 1000), fast_columns = 448 / size;
   static constexpr int64_t fast_row_bytes = 672 * size, fast_column_bytes = 336 * size;
   static constexpr int64_t deep_block_m = 1024 / size, deep_block_n = pick(112, 112, 112, 60);
@@ -65,5 +65,5 @@ struct level3_traits {
   static constexpr int64_t update_deep_min_n = pick(800, 550, 550, 400);
   static constexpr int64_t update_deep_max_n = pick(3000, 1500, 1500, 1500);
   static constexpr int64_t update_deep_k = pick(6000, 6000, 6000, 3000);
-  static constexpr int64_t update_fast_rows = 2688 / size, update_fast_columns = 896 / size;  // processor code 6
+  static constexpr int64_t update_fast_rows = 2688 / size, update_fast_columns = 896 / size;  // many-core processors
 };

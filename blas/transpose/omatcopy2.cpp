@@ -21,9 +21,10 @@ static void orvo_trans_omatcopy2_par(char ordering, char trans, int64_t rows, in
     matrix_piece own{{0, rows}, {0, cols}};
     if (tiles_evenly(rows, cols, team))
       own = orvo_trans_par_tile2d(rows, cols, team, t);
-    else  // whole lines of B
-      (by_rows != transposed ? own.rows : own.cols) =
-          orvo_trans_par_split1d(by_rows != transposed ? rows : cols, team, t);
+    else if (by_rows != transposed)  // whole lines of B
+      own.rows = orvo_trans_par_split1d(rows, team, t);
+    else
+      own.cols = orvo_trans_par_split1d(cols, team, t);
     if (own.rows.empty() || own.cols.empty()) return;
     const int64_t i = own.rows.first, j = own.cols.first;
     orvo_trans_omatcopy2_seq(ordering, trans, own.rows.size(), own.cols.size(), alpha, a + offset(i, j, lda, stridea),

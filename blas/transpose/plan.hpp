@@ -23,8 +23,10 @@ constexpr matrix_piece orvo_trans_par_tile2d(int64_t rows, int64_t cols, int64_t
   for (int64_t k = team; k > 1; k /= 2) {
     if (rows >= cols)
       rows /= 2;
-    else
-      cols /= 2, across *= 2;
+    else {
+      cols /= 2;
+      across *= 2;
+    }
   }
   const int64_t i = t / across * rows, j = t % across * cols;
   return {{i, i + rows}, {j, j + cols}};

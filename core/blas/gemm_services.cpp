@@ -180,10 +180,12 @@ void allocate(orvo_blas_gemm_buffers<T>& b) {
   const int64_t a_size = b.panel_k * b.panel_m, b_size = b.panel_k * b.panel_n;
   int64_t bytes = 0;
   switch (b.panel_kind) {
-    case 1: bytes = a_size * sizeof(T); break;
-    case 2: bytes = b_size * sizeof(T); break;
-    case 4: bytes = b.panel_copies * orvo::round_up(b_size * sizeof(T) + b.panel_offset, b.panel_align); break;
-    case 5: bytes = b.panel_copies * orvo::round_up(a_size * sizeof(T) + b.a_extra, b.a_align); break;
+    case panel_of_a: bytes = a_size * sizeof(T); break;
+    case panel_of_b: bytes = b_size * sizeof(T); break;
+    case panels_of_b:
+      bytes = b.panel_copies * orvo::round_up(b_size * sizeof(T) + b.panel_offset, b.panel_align);
+      break;
+    case panels_of_a: bytes = b.panel_copies * orvo::round_up(a_size * sizeof(T) + b.a_extra, b.a_align); break;
     default: break;  // a thread's own record only carries views of panels that others hold
   }
   b.memory = orvo_serv_allocate(bytes, 128);
@@ -213,10 +215,10 @@ void orvo_blas_gemm_initialize_kernel_info(const orvo_blas_call_params<T>& p, co
     case blas_op::trsm:
       info.kernel = one_sided_operation<T>;
       info.fallback = alone<T, one_sided_operation<T>>;
-      info.triangle_piece = a.kind & kind_unit
-                                ? a.op_is_upper() ? triangle_piece<T, true, true> : triangle_piece<T, false, true>
-                            : a.op_is_upper() ? triangle_piece<T, true, false>
-                                              : triangle_piece<T, false, false>;
+      if (a.kind & kind_unit)
+        info.triangle_piece = a.op_is_upper() ? triangle_piece<T, true, true> : triangle_piece<T, false, true>;
+      else
+        info.triangle_piece = a.op_is_upper() ? triangle_piece<T, true, false> : triangle_piece<T, false, false>;
       info.map.unit_m = std::min<int64_t>(info.map.unit_m, 4);  // the kernels with A on the right take 4 rows at a time
       break;
     case blas_op::gemm:

@@ -27,7 +27,10 @@ struct strided {
 template <class R>
 std::pair<R, R> even_odd(lanes<R> x) {
   R even = 0, odd = 0;
-  for (int64_t k = 0; k < lane_count<R>; k += 2) even += x[k], odd += x[k + 1];
+  for (int64_t k = 0; k < lane_count<R>; k += 2) {
+    even += x[k];
+    odd += x[k + 1];
+  }
   return {even, odd};
 }
 
@@ -120,7 +123,10 @@ template <class Sum>
 struct subtotal {
   Sum registers;
   typename Sum::value_type single;
-  void add(const subtotal& other) { registers = registers + other.registers, single += other.single; }
+  void add(const subtotal& other) {
+    registers = registers + other.registers;
+    single += other.single;
+  }
   auto value() const { return single + registers.value(); }
 };
 
@@ -191,8 +197,10 @@ const T* find_extreme(int64_t n, const T* x, int64_t step, real_of<T> best, real
     const int64_t half = n / 2 / step * step;
     if (extreme(half, x, best, better) == m)
       n = half;
-    else
-      x += half, n -= half;
+    else {
+      x += half;
+      n -= half;
+    }
   }
   return std::find_if(x, x + n, [=](T e) { return magnitude(e) == m; });
 }
@@ -212,7 +220,10 @@ int64_t extreme_index(int64_t n, const T* x, int64_t incx, Better better) {
       }
   }
   for (; i < n; ++i)
-    if (const real_of<T> m = magnitude(x[i * incx]); better(m, best)) best = m, index = i;
+    if (const real_of<T> m = magnitude(x[i * incx]); better(m, best)) {
+      best = m;
+      index = i;
+    }
   return index + 1;
 }
 

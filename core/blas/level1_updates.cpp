@@ -102,8 +102,10 @@ void orvo_blas_xrotm(int64_t n, T* x, int64_t incx, T* y, int64_t incy, const T*
   if (!(flag < 0)) {
     if (flag == 0)
       h11 = h22 = 1;
-    else
-      h12 = 1, h21 = -1;
+    else {
+      h12 = 1;
+      h21 = -1;
+    }
   }
   for_each_pair(n, x, incx, y, incy, [=](auto& a, auto& b) {
     const auto rotated = h11 * a + h12 * b;

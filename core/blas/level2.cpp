@@ -74,7 +74,8 @@ void orvo_blas_xgemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int6
       const T last = *orvo_blas_l1_part_base(x, n - 1, 1, n, incx);
       multiply_column(m, alpha * last, a + (n - 1) * lda, beta, y, incy);
       x = orvo_blas_l1_part_base(x, 0, n - 1, n, incx);
-      --n, beta = 1;
+      --n;
+      beta = 1;
     }
   }
   const char letter = known_trans(trans);

@@ -12,7 +12,8 @@ using orvo::real_of;
 template <class T>
 void orvo_blas_xgemm(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
                      const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
-  transa = known_trans(transa), transb = known_trans(transb);
+  transa = known_trans(transa);
+  transb = known_trans(transb);
   blas_routines<T>::gemm(&transa, &transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);
 }
 
@@ -22,7 +23,8 @@ void orvo_blas_xgemm3m(char transa, char transb, int64_t m, int64_t n, int64_t k
   // Below this, it takes longer to pack and add the parts than to compute the fourth product.
   if (std::min({m, n, 4 * k}) < 64)
     return orvo_blas_xgemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-  transa = known_trans(transa), transb = known_trans(transb);
+  transa = known_trans(transa);
+  transb = known_trans(transb);
   blas_routines<T>::gemm3m(&transa, &transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);
 }
 

@@ -11,7 +11,7 @@ namespace orvo {
 template <class T>
 struct blas_routines;
 
-/// OpenBLAS would take further letters.
+/// OpenBLAS also takes the letter R (conjugated, not transposed), which the published routines refuse.
 constexpr char known_trans(char trans) { return is_trans(trans) ? trans : '?'; }
 
 // Argument lists that several routines share. T is the element type, R the type of a scalar factor.

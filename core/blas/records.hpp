@@ -12,7 +12,7 @@
 #include "core/types.hpp"
 
 namespace orvo {
-struct barrier_cell;  // services/team.hpp
+struct barrier_cell;  // core/serv/barrier.hpp
 }
 
 // --- option letters
@@ -251,13 +251,20 @@ static_assert(offsetof(orvo_blas_kernel_info<double>, kernel) == 72 &&
               offsetof(orvo_blas_kernel_info<double>, map) == 104 &&
               offsetof(orvo_blas_kernel_info<double>, map.group_limit) == 176);
 
+enum : int32_t {  // panel_kind: what `allocate` provides
+  panel_of_a = 1,
+  panel_of_b = 2,
+  panels_of_b = 4,  // panel_copies of them, one for each group or task
+  panels_of_a = 5
+};
+
 /// Packed panels that a group shares. A panel is a plain matrix, depth first: depth x rows of A, depth x columns of B.
 template <class T>
 struct orvo_blas_gemm_buffers {
   void* memory;  // null until allocated, and after a failed allocation
   void* header;  // of a packed operand that lives on
   orvo_blas_matrix_desc<T> a_panel, b_panel;
-  int32_t panel_kind;  // what `allocate` provides: 1 A, 2 B, 4 a B panel per group, 5 an A panel per task
+  int32_t panel_kind;
   int64_t panel_m, panel_n, panel_k;  // extents; set them before allocating
   int64_t a_extra, a_align;
   int64_t panel_offset, panel_align, panel_copies;

@@ -105,11 +105,16 @@ class bsr_panel {
     }
   }
 
-  /// b is c here. As with single elements: a row waits for the rows that it needs, or hands its own share on.
+  /// Substitution in place (b is c). A row first subtracts the solved rows that it names; transposed, it is solved
+  /// first
+  /// and then subtracted from them.
   void solve(range rows, bool transposed, bool backwards) const {
     const bool conj = code_.op == operation::c || code_.op == operation::s;
     const auto subtract = [&](const piece<T>& p, int64_t row, int64_t column) {
-      transposed ? add_at(p.transposed(), conj, T(-1), column, row) : add_at(p, conj, T(-1), row, column);
+      if (transposed)
+        add_at(p.transposed(), conj, T(-1), column, row);
+      else
+        add_at(p, conj, T(-1), row, column);
     };
     const auto from_end = [backwards](int64_t step, range r) { return backwards ? r.last - 1 - step : r.first + step; };
     for (int64_t step = 0; step < rows.size(); ++step) {

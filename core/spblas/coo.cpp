@@ -28,7 +28,7 @@ void for_each_chosen(range entries, Counts&& counts, Add&& add) {
     int64_t count = 0;
     for (int64_t p = first; p < last; ++p) {
       chosen[count] = static_cast<int32_t>(p - first);
-      count += counts(p);
+      count += static_cast<int64_t>(counts(p));
     }
     for (int64_t k = 0; k < count; ++k) add(first + chosen[k]);
   }
@@ -75,15 +75,14 @@ void orvo_spblas_coo_mmout_par(orvo_spblas_kernel_code code, const orvo_spblas_c
                        : add({a.colind, a.rowind, alpha, rule.conj_scatter, {0, far}});
   // the diagonal goes with the triangle that is conjugated like it
   const bool conj = conjugates_diagonal(code), stored = code.diag == diagonal::n;
-  if (code.type == matrix_type::d) return add({a.rowind, a.colind, alpha, conj, {0, stored}});
+  if (code.type == matrix_type::d) return add({a.rowind, a.colind, alpha, conj, {0, stored ? 1 : 0}});
   const bool with_gather = rule.gather && rule.conj_gather == conj;
-  if (rule.gather) add({a.rowind, a.colind, alpha, rule.conj_gather, {!(stored && with_gather), far}});
+  // A window of distances that begins at 0 holds the diagonal, one that begins at 1 doesn't.
+  const int64_t gather_from = stored && with_gather ? 0 : 1;
+  const int64_t scatter_from = stored && !with_gather ? 0 : 1;
+  if (rule.gather) add({a.rowind, a.colind, alpha, rule.conj_gather, {gather_from, far}});
   if (rule.scatter)
-    add({a.colind,
-         a.rowind,
-         rule.negate_scatter ? -alpha : alpha,
-         rule.conj_scatter,
-         {!(stored && !with_gather), far}});
+    add({a.colind, a.rowind, rule.negate_scatter ? -alpha : alpha, rule.conj_scatter, {scatter_from, far}});
 }
 
 template <class T, class I>
@@ -116,7 +115,7 @@ void orvo_spblas_coo_smout_par(orvo_spblas_kernel_code code, const orvo_spblas_c
   const bool backwards = (code.tri == triangle::u) != exchanged;
   for (int64_t step = 0; step < a.rows; ++step) {
     const int64_t i = backwards ? a.rows - 1 - step : step;
-    T on_diagonal(code.diag == diagonal::u);
+    T on_diagonal(code.diag == diagonal::u ? 1 : 0);
     for (int64_t p = 0; p < a.nnz; ++p) {
       const int64_t j = int64_t{column[p]} - a.base;
       if (row[p] - a.base != i) continue;

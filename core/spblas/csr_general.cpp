@@ -47,12 +47,16 @@ template <class T, class I, class X>
   four sum{}, other{};
   for (; p + 8 < entries.last; p += 8) {
     prefetch_entries(o.a, p);
-    add(sum, next, 0, 8), add(other, next, 4, 8);
+    add(sum, next, 0, 8);
+    add(other, next, 4, 8);
   }
   prefetch_entries(o.a, p);
   const int64_t left = entries.last - p;
   if (read_on) {
-    if (left >= 0) add(sum, next, 0, left), add(other, next, 4, left);
+    if (left >= 0) {
+      add(sum, next, 0, left);
+      add(other, next, 4, left);
+    }
   } else {
     const auto in_row = [&](int q) { return std::min(p + q, entries.last - 1); };
     if (left > 0) add(sum, in_row, 0, left);
@@ -78,7 +82,10 @@ template <class T, class I, int packs>
     pack<T> other[packs] = {};  // so that an entry doesn't wait for the one before
     for (; p + 8 <= entries.last; p += 8) {
       prefetch_entries(o.a, p);
-      for (int k = 0; k < 8; k += 2) add(sum, p + k), add(other, p + k + 1);
+      for (int k = 0; k < 8; k += 2) {
+        add(sum, p + k);
+        add(other, p + k + 1);
+      }
     }
     for (int q = 0; q < packs; ++q) sum[q] = sum[q] + other[q];
   }
@@ -97,7 +104,9 @@ template <int packs, class T, class I>
   T* to = o.c.at(rows.first, 0);
   const ptrdiff_t b_step = o.b.row_step - (last_b - b), c_step = o.c.row_step - (last_b - b);
   for (int64_t i = rows.first; i < rows.last;) {
-    here = opaque(here), to = opaque(to), i = opaque(i);
+    here = opaque(here);
+    to = opaque(to);
+    i = opaque(i);
     for (const ptrdiff_t offset : to_front)
       for (int q = 0; q < packs; q += 2) prefetch(here + offset + q * size);
     pack<T> sum[packs] = {};
@@ -111,10 +120,16 @@ template <int packs, class T, class I>
         for (int q = 0; q < packs; q += 2) prefetch(to + ahead * o.c.row_step + q * size);
       o.store(sum, to);
     }
-    if (packs == 4 && b != last_b)
-      b += packs * size, here += packs * size, to += packs * size;
-    else
-      b = o.b_from_base, here += b_step, to += c_step, ++i;
+    if (packs == 4 && b != last_b) {
+      b += packs * size;
+      here += packs * size;
+      to += packs * size;
+    } else {
+      b = o.b_from_base;
+      here += b_step;
+      to += c_step;
+      ++i;
+    }
   }
 }
 
@@ -125,8 +140,14 @@ void neighbouring_columns(const general_operands<T, I>& o, range rows, int64_t n
   const fronts distances(o.a, rows);
   int64_t j = n / (4 * size) * (4 * size);
   if (j > 0) neighbouring_columns<4>(o, rows, j, distances);
-  if (j + 2 * size <= n) neighbouring_columns<2>(o.from_column(j), rows, 2 * size, distances), j += 2 * size;
-  if (j + size <= n) neighbouring_columns<1>(o.from_column(j), rows, size, distances), j += size;
+  if (j + 2 * size <= n) {
+    neighbouring_columns<2>(o.from_column(j), rows, 2 * size, distances);
+    j += 2 * size;
+  }
+  if (j + size <= n) {
+    neighbouring_columns<1>(o.from_column(j), rows, size, distances);
+    j += size;
+  }
   // The last pack overlaps the one before, whose columns it leaves as they are.
   if (j < n) neighbouring_columns<1>(o.from_column(n - size), rows, size, distances, size - (n - j));
 }

@@ -3,6 +3,9 @@
 // The rows go in tiles, each as many as fill two registers in a column of C. In the tiles of a stencil or a band the
 // entries lie on a few diagonals, and a diagonal meets neighbours in a column of B. Such tiles are stored anew, by
 // diagonals, once for all columns. A row is rounded the same in every kind of tile.
+#include <new>
+
+#include "core/serv/work_buffer.hpp"
 #include "core/spblas/csr_general.hpp"
 #include "core/spblas/csr_general_operands.hpp"
 #include "core/transpose/tile.hpp"
@@ -55,16 +58,18 @@ class tiled_block {
       weight += length;  // of tiles by rows too: they need the cache as much
       if (tiled > 0 && weight > most_diagonals) break;
       tile_kind kind = tile_kind::by_rows;
-      if (full && length <= most_diagonals)
-        kind = tile_kind::full, copy_full(o, i, used);
-      else if (hopeful && length > 0 && length <= most_diagonals && copy_with_holes(o, i, longest, used))
+      if (full && length <= most_diagonals) {
+        kind = tile_kind::full;
+        copy_full(o, i, used);
+      } else if (hopeful && length > 0 && length <= most_diagonals && copy_with_holes(o, i, longest, used))
         kind = tile_kind::holes;
       const int64_t last = kind == tile_kind::by_rows ? used : used + length;
       tiles[tiled++] = {kind, static_cast<int16_t>(i - some.first), static_cast<int16_t>(used),
                         static_cast<int16_t>(last)};
       used = last;
     }
-    rows = {some.first, std::min(i, some.last)}, count = tiled;
+    rows = {some.first, std::min(i, some.last)};
+    count = tiled;
   }
 
   bool has_diagonals() const { return tiles[count - 1].last > 0; }
@@ -86,7 +91,10 @@ class tiled_block {
   static int64_t longest_row(const orvo_spblas_csr_arrays<T, I>& a, range some) {
     int64_t longest = some.first, length = 0;
     for (int64_t i = some.first; i < some.last; ++i)
-      if (a.row(i).size() > length) longest = i, length = a.row(i).size();
+      if (a.row(i).size() > length) {
+        longest = i;
+        length = a.row(i).size();
+      }
     return longest;
   }
 
@@ -116,7 +124,8 @@ class tiled_block {
     for (int64_t k = 0; k < pattern.size(); ++k) {
       const int64_t column = o.a.column(pattern.first + k) - (longest - i);
       if (column < 0 || column + height > o.a.cols) return false;
-      columns[to + k] = static_cast<I>(column + o.a.base), present[to + k] = 0xffff;
+      columns[to + k] = static_cast<I>(column + o.a.base);
+      present[to + k] = 0xffff;
     }
     for (int r = 0; r < height; ++r) {
       range left = o.a.row(i + r);
@@ -135,8 +144,10 @@ class tiled_block {
       for (int64_t k = 0; k < pattern.size(); ++k)
         if (!left.empty() && o.a.indx[left.first] == columns[to + k] + r)
           put(k, o.value(left.first++));
-        else
-          put(k, T(0)), present[to + k] ^= 1 << r;
+        else {
+          put(k, T(0));
+          present[to + k] ^= 1 << r;
+        }
       if (!left.empty()) return false;
     }
     return true;
@@ -283,9 +294,17 @@ void multiply_by_rows(const general_operands<T, I>& o, range rows, int64_t n, co
 
 template <class T, class I>
 void multiply_in_tiles(const general_operands<T, I>& o, range rows, int64_t n) {
-  const int64_t tiled = n - (n % 4 == 1);  // a single column has a loop of its own
+  const int64_t tiled = n % 4 == 1 ? n - 1 : n;  // a single column has a loop of its own
+  if (rows.empty()) return;
+  // Nearly 100 KB, too much for the stack of a worker. Without it all rows go as they lie, and are rounded the same.
+  const work_buffer<tiled_block<T, I>> memory(1);
+  if (!memory) {
+    in_blocks(rows, 128, [&](range some) { multiply_by_rows(o, some, tiled, fronts(o.a, some)); });
+    if (tiled < n) multiply_one_column(o.from_column(tiled), rows);
+    return;
+  }
   while (!rows.empty()) {
-    const tiled_block<T, I> block(o, rows);
+    const auto& block = *new (memory.data()) tiled_block<T, I>(o, rows);
     const fronts distances(o.a, block.rows);
     in_blocks({0, block.has_diagonals() ? tiled : 0}, 4, [&](range columns) {
       const T* next = columns.last < tiled ? o.b.at(block.rows.first, columns.last) : o.b.at(block.rows.last, 0);

@@ -97,7 +97,9 @@ void orvo_spblas_dia_smout_par(orvo_spblas_kernel_code code, const orvo_spblas_d
   for (;; length /= 2) {
     near_bands = 0;
     for_each_band(code, a, [&](const band& d) {
-      if (is_near(d) && near_bands++ < most_near) near[near_bands - 1] = d;
+      if (!is_near(d)) return;
+      if (near_bands < most_near) near[near_bands] = d;
+      ++near_bands;
     });
     if (near_bands <= most_near) break;
   }
@@ -108,7 +110,7 @@ void orvo_spblas_dia_smout_par(orvo_spblas_kernel_code code, const orvo_spblas_d
     const int64_t first = (backwards ? blocks - 1 - step : step) * length;
     const range some{first, std::min(first + length, a.rows)};
     T on_diagonal[longest];
-    std::fill_n(on_diagonal, some.size(), T(code.diag == diagonal::u));
+    std::fill_n(on_diagonal, some.size(), T(code.diag == diagonal::u ? 1 : 0));
     for_each_band(code, a, [&](const band& d) {
       for (int64_t i = some.first; d.shift == 0 && i < some.last; ++i)
         on_diagonal[i - some.first] += d.conj ? conjugate(a.val[i + d.position]) : a.val[i + d.position];

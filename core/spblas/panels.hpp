@@ -26,10 +26,16 @@ void in_cached_rows(range rows, bool backwards, Entries&& entries, Serve&& serve
   constexpr int64_t cached_entries = 2048;
   while (!rows.empty()) {
     range some = backwards ? range{rows.last, rows.last} : range{rows.first, rows.first};
-    for (int64_t count = 0; some.size() < rows.size() && count < cached_entries;)
-      count += 1 + entries(backwards ? --some.first : some.last++);
+    for (int64_t count = 0; some.size() < rows.size() && count < cached_entries;) {
+      const int64_t row = backwards ? some.first - 1 : some.last;
+      some = backwards ? range{row, some.last} : range{some.first, row + 1};
+      count += 1 + entries(row);
+    }
     serve(some);
-    (backwards ? rows.last : rows.first) = backwards ? some.first : some.last;
+    if (backwards)
+      rows.last = some.first;
+    else
+      rows.first = some.last;
   }
 }
 
@@ -42,12 +48,19 @@ void for_each_panel(range rows, bool backwards, int64_t n, bool neighbours, Entr
       for (constexpr int width = panels<T>[index].width; column + width <= n; column += width)
         run.template operator()<index>(some, column);
     };
-    if (neighbours)
-      fill.template operator()<4>(), fill.template operator()<3>(), fill.template operator()<2>();
-    else
-      fill.template operator()<1>(), fill.template operator()<0>();
+    if (neighbours) {
+      fill.template operator()<4>();
+      fill.template operator()<3>();
+      fill.template operator()<2>();
+    } else {
+      fill.template operator()<1>();
+      fill.template operator()<0>();
+    }
   };
-  n == 1 ? serve(rows) : in_cached_rows(rows, backwards, entries, serve);
+  if (n == 1)
+    serve(rows);
+  else
+    in_cached_rows(rows, backwards, entries, serve);
 }
 
 }  // namespace orvo::spblas

@@ -10,9 +10,9 @@
 
 namespace orvo::spblas {
 
-/// Behind which position each column stands in the row that is being made. Marks up to the row's first position are
-/// old, so that nothing is cleared between rows whose positions grow. Without memory a row is made of a few columns at
-/// a time.
+/// For each column of the row that is being made: the position of its entry in the result, plus 1. Positions grow from
+/// row to row, so a mark at or below the row's first position is stale and nothing needs clearing. When there is no
+/// memory for a mark a column, a small array serves, and a row is made in several passes of `width` columns.
 class column_marks {
  public:
   explicit column_marks(int64_t columns)
@@ -82,9 +82,12 @@ void sort_entries(I* columns, T* values, int64_t n) {
       const I column = columns[i];
       const T value = values[i];
       int64_t to = i;
-      for (; to >= gap && columns[to - gap] > column; to -= gap)
-        columns[to] = columns[to - gap], values[to] = values[to - gap];
-      columns[to] = column, values[to] = value;
+      for (; to >= gap && columns[to - gap] > column; to -= gap) {
+        columns[to] = columns[to - gap];
+        values[to] = values[to - gap];
+      }
+      columns[to] = column;
+      values[to] = value;
     }
     if (gap == 1) return;
   }
@@ -94,7 +97,7 @@ void sort_entries(I* columns, T* values, int64_t n) {
 template <class T, class I>
 class transposed_rows {
  public:
-  /// Nothing without memory
+  /// Empty when there is no memory for the copy
   static std::optional<transposed_rows> of(const orvo_spblas_csr_arrays<T, I>& a, bool conjugated) {
     const int64_t entries = a.rows > 0 ? a.end(a.rows - 1) - a.begin(0) : 0;
     transposed_rows t;

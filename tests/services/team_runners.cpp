@@ -9,6 +9,7 @@
 
 #include "orvo/threaders.h"
 #include "services/team.hpp"
+#include "services/thread_settings.hpp"
 #include "services/topology.hpp"
 #include "tests/support/settings.hpp"
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "orvo/threaders.h"
+#include "services/thread_settings.hpp"
 #include "services/topology.hpp"
 #include "tests/support/settings.hpp"
 
@@ -123,7 +124,10 @@ TEST(vml_threaders, every_shape_of_kernel) {
     std::vector<orvo_complex8> r1(n), r2(n);
     orvo_vml_serv_threader_c_1i_2o(
         [](int32_t m, const orvo_complex8* a, orvo_complex8* r1, orvo_complex8* r2) {
-          for (int32_t i = 0; i < m; ++i) r1[i] = a[i], r2[i] = -a[i];
+          for (int32_t i = 0; i < m; ++i) {
+            r1[i] = a[i];
+            r2[i] = -a[i];
+          }
           return 0;
         },
         n, a.data(), r1.data(), r2.data(), 1, module);

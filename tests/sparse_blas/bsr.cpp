@@ -117,7 +117,10 @@ TYPED_TEST(bsr, short_forms) {
         const auto call = [&](auto routine) {
           routine(first..., &m, &lb, a.val.data(), a.pntrb.data(), a.indx.data(), x.ptr(), y.ptr());
         };
-        base ? call(one_based) : call(zero_based);
+        if (base)
+          call(one_based);
+        else
+          call(zero_based);
         return y;
       };
       const char transa = letter == 'N' ? 'N' : 'T';

@@ -189,7 +189,8 @@ TYPED_TEST(csr_row_local, streamed_results) {
           c.memory.fill(nan_value<T>());
           const row_local_product<T, I> product{
               general, this->arrays(stored, storage), T(2), this->view(b), T(0), this->view(c), n, true};
-          product.compute({0, 5}), product.compute({5, 301});
+          product.compute({0, 5});
+          product.compute({5, 301});
           orvo_spblas_end_streams();
           EXPECT_TRUE(is_product(c, stored, {'N', "GLNC"}, T(2), b, T(0), c))
               << stored.cols << ' ' << b_by_rows << c_by_rows << ' ' << n << ' ' << padding;

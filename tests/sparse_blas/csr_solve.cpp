@@ -43,7 +43,8 @@ TYPED_TEST_SUITE(csr_solve, value_and_index_types);
 TYPED_TEST(csr_solve, every_letter_and_form) {
   using T = typename TypeParam::value;
   auto stored = sparse_matrix<T>::random(9, 9), one = sparse_matrix<T>::random(1, 1, 3, 1);
-  stored.dominate_diagonal(), one.dominate_diagonal();
+  stored.dominate_diagonal();
+  one.dominate_diagonal();
   std::mt19937 random(1);
   const auto one_of = [&](const auto& choices) { return choices[random() % choices.size()]; };
   for (const auto& matrix : {stored, one})
@@ -64,7 +65,8 @@ TYPED_TEST(csr_solve, every_letter_and_form) {
 TYPED_TEST(csr_solve, larger_systems) {
   using T = typename TypeParam::value;
   auto small = sparse_matrix<T>::random(7, 7), large = sparse_matrix<T>::random(400, 400, 2, 0.05);
-  small.dominate_diagonal(), large.dominate_diagonal();
+  small.dominate_diagonal();
+  large.dominate_diagonal();
   const with_threads budget(3);
   for (const char transa : {'N', 'C'})
     for (const char* matdescra : {"TLNF", "TLNC", "TUNF", "TUUC"}) {
@@ -89,7 +91,10 @@ TYPED_TEST(csr_solve, short_forms) {
           const auto run = [&](auto trsv) {
             trsv(&uplo, &transa, &diag, &m, a.val.data(), a.pntrb.data(), a.indx.data(), x.ptr(), y.ptr());
           };
-          base ? run([](auto... as) { csrtrsv(as...); }) : run([](auto... as) { cspblas_csrtrsv(as...); });
+          if (base)
+            run([](auto... as) { csrtrsv(as...); });
+          else
+            run([](auto... as) { cspblas_csrtrsv(as...); });
           EXPECT_TRUE(is_solution(y, stored, {transa, {'T', uplo, diag, 'F'}}, T(1), x)) << uplo << transa << diag;
         }
 }

@@ -68,7 +68,8 @@ class csr_sum_product : public ::testing::Test {
     EXPECT_EQ(counted.c[0], T(7));
     room one(rows, entries), two(rows, entries), small(rows, std::max<int64_t>(entries - 1, 0));
     std::copy(counted.ic.begin(), counted.ic.end(), two.ic.begin());
-    call(2, two), call(0, one);
+    call(2, two);
+    call(0, one);
     EXPECT_TRUE(one.holds(expected, cols, sorted));
     EXPECT_TRUE(two.holds(expected, cols, sorted));
     if (entries == 0) return;
@@ -183,7 +184,8 @@ TYPED_TEST(csr_sum_product, square_of_a_matrix_without_memory) {
   ASSERT_EQ(whole.info, 0);
   with_failing_allocations(
       [&] {
-        pieces = {order, 40 * order}, square(pieces);
+        pieces = {order, 40 * order};
+        square(pieces);
       },
       [&](int64_t) {
         EXPECT_EQ(pieces.ic, whole.ic);
@@ -192,7 +194,8 @@ TYPED_TEST(csr_sum_product, square_of_a_matrix_without_memory) {
       });
   {
     with_core core;
-    core->allocations = 0, core->fail_allocation = 0;
+    core->allocations = 0;
+    core->fail_allocation = 0;
     csrmultcsr("T", &request, &sort, &n, &n, &n, s.val.data(), s.indx.data(), s.pntrb.data(), s.val.data(),
                s.indx.data(), s.pntrb.data(), pieces.c.data(), pieces.jc.data(), pieces.ic.data(), &pieces.nzmax,
                &pieces.info);

@@ -149,12 +149,14 @@ template <class T>
     std::vector<double> size(c.rows(), 1);
     for (const element& e : a) {
       const wide product = wide(alpha) * e.value * wide(b(e.col, j));
-      sum[e.row] += product, size[e.row] += magnitude(product);
+      sum[e.row] += product;
+      size[e.row] += magnitude(product);
     }
     for (int64_t i = 0; i < c.rows(); ++i) {
       if (beta != T(0)) {  // else what stood there, a NaN perhaps, plays no part
         const wide old = wide(beta) * wide(before(i, j));
-        sum[i] += old, size[i] += magnitude(old);
+        sum[i] += old;
+        size[i] += magnitude(old);
       }
       if (!(magnitude(wide(c(i, j)) - sum[i]) <= 8 * epsilon<T> * size[i]))
         return ::testing::AssertionFailure() << "(" << i << ", " << j << "): " << c(i, j) << " is not " << sum[i];
@@ -200,7 +202,10 @@ csr_storage<T, I> to_csr(const sparse_matrix<T>& m, int base, row_ends ends = ro
     s.val.insert(s.val.end(), gap, nan_value<T>());
     s.indx.insert(s.indx.end(), gap, I(base));
     s.pntrb[i] = static_cast<I>(s.val.size() + base);
-    for (const auto& e : rows[i]) s.val.push_back(e.value), s.indx.push_back(static_cast<I>(e.col + base));
+    for (const auto& e : rows[i]) {
+      s.val.push_back(e.value);
+      s.indx.push_back(static_cast<I>(e.col + base));
+    }
     (gap ? s.ends[i] : s.pntrb[i + 1]) = static_cast<I>(s.val.size() + base);
   }
   if (!gap && m.rows == 0) s.pntrb[0] = base;
@@ -230,7 +235,8 @@ coo_storage<T, I> to_coo(const sparse_matrix<T>& m, int base) {
   coo_storage<T, I> s;
   for (const auto& e : m.entries) {
     s.val.push_back(e.value);
-    s.rowind.push_back(static_cast<I>(e.row + base)), s.colind.push_back(static_cast<I>(e.col + base));
+    s.rowind.push_back(static_cast<I>(e.row + base));
+    s.colind.push_back(static_cast<I>(e.col + base));
   }
   s.nnz = static_cast<I>(m.entries.size());
   return s;

@@ -65,7 +65,10 @@ class sparse_formats : public ::testing::Test {
     if (solve) return l;
     d[2] = upper(d[2]) == 'U' ? 'U' : 'N';
     if (upper(d[0]) == 'H') d[0] = 'S';
-    if (upper(d[0]) == 'G') d[0] = 'D', d[2] = 'U';
+    if (upper(d[0]) == 'G') {
+      d[0] = 'D';
+      d[2] = 'U';
+    }
     return l;
   }
 
@@ -137,7 +140,8 @@ TYPED_TEST(sparse_formats, products) {
 TYPED_TEST(sparse_formats, solves) {
   using T = typename TypeParam::value;
   auto square = sparse_matrix<T>::random(9, 9), one = sparse_matrix<T>::random(1, 1, 3, 1);
-  square.dominate_diagonal(), one.dominate_diagonal();
+  square.dominate_diagonal();
+  one.dominate_diagonal();
   std::mt19937 random(1);
   for (const auto& stored : {square, one})
     for_each_letters("TtDGSX", [&](const letters& l) {
@@ -160,7 +164,10 @@ TYPED_TEST(sparse_formats, larger_matrices) {
   auto scattered = sparse_matrix<T>::random(1100, 1100, 2, 0.002), few = sparse_matrix<T>::random(7, 7),
        grid = sparse_matrix<T>::banded(1300, {0, 1, -1, 50, -50, -600, 600, -1200, 1200}),
        dense_band = sparse_matrix<T>::banded(1100, band);
-  for (auto* stored : {&scattered, &few, &grid, &dense_band}) stored->dominate_diagonal(), stored->make_diagonal_real();
+  for (auto* stored : {&scattered, &few, &grid, &dense_band}) {
+    stored->dominate_diagonal();
+    stored->make_diagonal_real();
+  }
 
   const with_threads budget(8, true);
   for (const format f : all_formats)
@@ -234,7 +241,8 @@ TYPED_TEST(sparse_formats, hold_the_same_matrix) {
     const char *t = &l.transa, *d = l.matdescra.data();
     const auto check = [&](const char* name, auto&& multiply, auto&& solve) {
       auto y = before, z = before;
-      multiply(x.ptr(), &beta, y.ptr()), solve(x.ptr(), z.ptr());
+      multiply(x.ptr(), &beta, y.ptr());
+      solve(x.ptr(), z.ptr());
       EXPECT_TRUE(is_product(y, stored, l, alpha, x, beta, before)) << name << l.transa << l.matdescra;
       EXPECT_TRUE(is_solution(z, stored, l, alpha, x)) << name << l.transa << l.matdescra;
     };

@@ -36,7 +36,10 @@ struct product_case {
         a(operand(upper(transa) == 'N', s.m, s.k, s, 1)),
         b(operand(upper(transb) == 'N', s.k, s.n, s, 2)),
         c(operand(true, s.m, s.n, s, 3)) {
-    if (alpha == T(0)) a.fill(nan_value<T>()), b.fill(nan_value<T>());
+    if (alpha == T(0)) {
+      a.fill(nan_value<T>());
+      b.fill(nan_value<T>());
+    }
     if (beta == T(0)) c.fill(nan_value<T>());
   }
 

@@ -43,7 +43,10 @@ struct arguments {
   const real real_alpha = -1, c = real(0.6), real_s = real(0.8), param[5] = {-1, c, -real_s, real_s, c};
 
   explicit arguments(int64_t n) : xs(n), ys(n), n(n) {
-    for (int64_t i = 0; i < n; ++i) xs[i] = T(1 + i * 7919 % 1009 * 1e-3), ys[i] = T(real(0.5));
+    for (int64_t i = 0; i < n; ++i) {
+      xs[i] = T(1 + i * 7919 % 1009 * 1e-3);
+      ys[i] = T(real(0.5));
+    }
   }
 };
 

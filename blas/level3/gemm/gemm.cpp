@@ -12,6 +12,7 @@
 #include "blas/level3/traits.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/refused.hpp"
+#include "core/serv/processor_codes.hpp"
 #include "core/serv/work_buffer.hpp"
 #include "orvo/blas.h"
 #include "orvo/serv.h"
@@ -77,7 +78,7 @@ void omp_parallel_direct(const level3_call<T>& whole, const gemm_shape& shape, b
   });
 }
 
-/// What the plan of processor code 6 asks the core
+/// What the plan of many-core processors asks the core
 template <class T>
 gemm_machine ask_machine(level3_call<T> call) {
   gemm_machine machine;
@@ -116,7 +117,7 @@ template <class T>
 void gemm_omp_driver_v2(const level3_call<T>& call) {
   // With alpha 0 the operands don't count: what remains of the product is a scaling of C.
   const gemm_shape whole{call.c.rows, call.c.cols, call.params.alpha == T(0) ? 0 : call.a.cols};
-  const gemm_machine machine = call.info.cpu_code == 6 ? ask_machine(call) : gemm_machine{};
+  const gemm_machine machine = call.info.cpu_code == cpu_many_core ? ask_machine(call) : gemm_machine{};
   const bool dynamic = orvo_serv_get_dynamic();  // once, so that all threads see the same
   if constexpr (!orvo::is_complex<T>)
     if (whole.k > 0 && gemm_takes_nocopy(call.info.cpu_code, call.info.num_threads, call.a, call.b, call.c))
@@ -125,7 +126,7 @@ void gemm_omp_driver_v2(const level3_call<T>& call) {
   run_level3(call.info.num_threads, call, [&](level3_call<T>& own) {
     if (own.info.num_threads == 1) return own.run_alone();
     gemm_shape shape = whole;
-    shape.thin = gemm_takes_nocopy(5, own.info.num_threads, own.a, own.b, own.c);
+    shape.thin = gemm_takes_nocopy(cpu_avx2, own.info.num_threads, own.a, own.b, own.c);
     gemm_partition<T>(shape, machine, own.info);
     own.choose_kernels();
     const auto compute = compute_mode_of<T>(own.info);

@@ -1,8 +1,7 @@
 // The general matrix product inside the library: the entry that other drivers call, and the pieces it is made of.
 //
 //   orvo_blas_gemm            decides whether coprocessor cards take part
-//     orvo_blas_gemm_host     one row, one column or depth 1: vector routines; else the generation of the core's
-//     kernels
+//     orvo_blas_gemm_host     one row, one column or depth 1: vector routines; else one of two generations:
 //       gemm_omp_driver_v2    region, plan, narrowed operands, and one of the compute modes below on each thread
 //       gemm_omp_driver_v1    the older generation, on plain slices
 #pragma once

@@ -68,7 +68,7 @@ class lookahead_blocks {
   bool allocate() const {
     for (const int i : {0, 1, 2}) {
       shared_[i] = sizes_;
-      shared_[i].panel_kind = i < 2 ? 1 : 4;
+      shared_[i].panel_kind = i < 2 ? panel_of_a : panels_of_b;
       shared_[i].allocate(shared_[i]);
     }
     return shared_[0].memory && shared_[1].memory && shared_[2].memory;

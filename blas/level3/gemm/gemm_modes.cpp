@@ -18,7 +18,7 @@ thread_group row_group(const orvo_blas_thread_info& info) {
 thread_group column_group(const orvo_blas_thread_info& info) {
   return {info.group_cell2, info.thread_id2, info.num_threads2};
 }
-/// Both groupings together. No group uses the cell behind theirs.
+/// The whole grid as one group. Its barrier takes the free cell behind those of the row and column groups.
 thread_group grid(const orvo_blas_thread_info& info) {
   return {info.group_cell - info.group_id + info.num_groups, info.thread_id2 * info.num_threads + info.thread_id,
           info.num_threads * info.num_threads2};
@@ -41,7 +41,7 @@ void omp_parallel_acopy(level3_call<T>& own) {
   if (group.member == 0) {
     orvo_blas_gemm_initialize_buffers(a, b, kernels.map, shared);
     shared.panel_m = group_panel_rows(shared, group, a.rows, kernels.map.unit_m);
-    shared.panel_kind = 1;
+    shared.panel_kind = panel_of_a;
     shared.allocate(shared);
   }
   group.barrier();
@@ -94,8 +94,8 @@ void omp_parallel_abcopy(level3_call<T>& own) {
     if (row.member == 0) shared_a.release(shared_a);
     if (column.member == 0) shared_b.release(shared_b);
   };
-  if (row.member == 0) allocate(shared_a, 1);
-  if (column.member == 0) allocate(shared_b, 2);
+  if (row.member == 0) allocate(shared_a, panel_of_a);
+  if (column.member == 0) allocate(shared_b, panel_of_b);
   grid(info).barrier();  // all threads, because all must take the same way
   if (failed) {
     if (grid(info).member == 0) orvo::warn_no_memory<T>("GEMM");

@@ -1,5 +1,5 @@
 // Products so thin that packing their operands doesn't pay: each thread multiplies a small block straight from where
-// the operands are. Real types on processor codes 5 and 6.
+// the operands are. Real types on AVX2 and many-core processors.
 #pragma once
 
 #include "core/blas/records.hpp"

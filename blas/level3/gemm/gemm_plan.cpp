@@ -4,6 +4,7 @@
 
 #include "blas/level3/gemm/gemm_depth_model.hpp"
 #include "blas/level3/traits.hpp"
+#include "core/serv/processor_codes.hpp"
 #include "services/split.hpp"
 
 using orvo::ceil_div;
@@ -13,23 +14,24 @@ int64_t gemm_num_threads(int32_t cpu_code, int64_t budget, const gemm_shape& sha
   using traits = level3_traits<T>;
   const int64_t m = shape.m, n = shape.n, k = shape.k;
   if (budget <= 1 || k < 1) return 1;
-  if (cpu_code == 6) {
+  if (cpu_code == cpu_many_core) {
     const bool tiny = m <= traits::small_m && n <= traits::small_n;
     if (tiny ? k <= 32 : k <= traits::flat_k && m <= traits::flat_m && n <= traits::flat_n) return 1;
     return k / std::max(m, n) >= 4 || (m / 8) * (n / 8) * (k / 8) >= traits::small_cubes ? budget : 1;
   }
 
   int64_t t = budget;
-  const int64_t long_rows = traits::long_thin_rows * (cpu_code == 7 ? 2 : 1);
+  const int64_t long_rows = traits::long_thin_rows * (cpu_code == cpu_avx512 ? 2 : 1);
   if (m > 10 * n && n < budget && m / budget < long_rows) t = std::max<int64_t>(m / long_rows, 1);
-  const double work = traits::work * (cpu_code == 7 ? 0.5 : 1) * m * n * k;
+  const double work = traits::work * (cpu_code == cpu_avx512 ? 0.5 : 1) * m * n * k;
   // A team of t saves work (t - 1) / t and must save more than it costs to start.
   if (t <= 4) {
     if (work < 3000) return 1;
     while (t > 1 && (t - 1) * work <= 3000.0 * t) --t;
   } else {
     if (work < 5000) return 1;
-    while (t > 1 && (t - 1) * work <= (500.0 * t + 4000) * t) t -= t < 10 ? 2 : t < 30 ? 4 : 8;
+    const auto step = [](int64_t team) { return team < 10 ? 2 : team < 30 ? 4 : 8; };
+    while (t > 1 && (t - 1) * work <= (500.0 * t + 4000) * t) t -= step(t);
   }
   return std::max<int64_t>(t, 1);
 }
@@ -64,14 +66,14 @@ void split_all_dimensions(const gemm_shape& shape, orvo_blas_thread_info& info) 
   set_grid(info, split_depth, t / depth / across, across, depth);
 }
 
-/// The rules of processor code 7 and of all codes that have none of their own
+/// The rules of all processors but the many-core ones
 template <class T>
 void partition_general(const gemm_shape& shape, orvo_blas_thread_info& info) {
   using traits = level3_traits<T>;
   const int64_t m = shape.m, n = shape.n, k = shape.k;
   const int64_t t = info.num_threads;
-  const bool code7 = info.cpu_code == 7;
-  if (shape.thin && !code7) {
+  const bool wide_vectors = info.cpu_code == cpu_avx512;
+  if (shape.thin && !wide_vectors) {
     info.compute_mode = mode_no_copy;
     info.split_kind = split_rows;
     return;
@@ -82,8 +84,8 @@ void partition_general(const gemm_shape& shape, orvo_blas_thread_info& info) {
     return split_all_dimensions<T>(shape, info);
 
   // A grid keeps blocks of C from becoming narrow strips.
-  const int64_t wide = traits::grid_wide / (code7 ? 2 : 1), narrow = wide / 2, columns = n / t;
-  const bool flat = !code7 && n <= wide && m / t >= traits::grid_rows / 2;
+  const int64_t wide = traits::grid_wide / (wide_vectors ? 2 : 1), narrow = wide / 2, columns = n / t;
+  const bool flat = !wide_vectors && n <= wide && m / t >= traits::grid_rows / 2;
   const bool grid = m >= traits::grid_rows && (columns > wide || columns <= narrow) && !flat;
   if (grid || m >= 24) {
     const bool shallow = n < 8 || k < 336 || m > 378;
@@ -97,19 +99,21 @@ void partition_general(const gemm_shape& shape, orvo_blas_thread_info& info) {
       return set_grid(info, split_depth, 1, 1, t);
   }
   if (!grid) {
-    const bool rows = m > n && (m / t >= traits::many_rows * (code7 ? 2 : 1) || n < traits::few_columns * t);
+    const bool rows = m > n && (m / t >= traits::many_rows * (wide_vectors ? 2 : 1) || n < traits::few_columns * t);
     info.split_kind = rows ? split_rows : split_columns;
     return;
   }
   int64_t down = 1, across = t;
-  while (across % 2 == 0 && (columns > wide || n / across <= narrow) && m / down >= traits::grid_rows && down < 4)
-    down *= 2, across /= 2;
+  while (across % 2 == 0 && (columns > wide || n / across <= narrow) && m / down >= traits::grid_rows && down < 4) {
+    down *= 2;
+    across /= 2;
+  }
   set_grid(info, split_grid_by_columns, down, across, 1);
 }
 
-/// The rules of processor code 6: groups of threads that share packed panels, and panels packed ahead of their use
+/// The rules of many-core processors: groups of threads that share packed panels, and panels packed ahead of their use
 template <class T>
-void partition_code6(const gemm_shape& shape, const gemm_machine& machine, orvo_blas_thread_info& info) {
+void partition_many_core(const gemm_shape& shape, const gemm_machine& machine, orvo_blas_thread_info& info) {
   using traits = level3_traits<T>;
   const int64_t m = shape.m, n = shape.n, k = shape.k;
   int64_t t = info.num_threads;
@@ -121,7 +125,10 @@ void partition_code6(const gemm_shape& shape, const gemm_machine& machine, orvo_
 
   const bool special =
       std::is_same_v<T, float> && (m == 4096 || m == 9216) && (k == 4096 || k == 9216) && t >= 64 && t <= 68;
-  if (special) info.num_threads = static_cast<int32_t>(t = 64);
+  if (special) {
+    t = 64;
+    info.num_threads = static_cast<int32_t>(t);
+  }
   if (special ||
       (k / std::max(m, n) > 4 && ceil_div(m, traits::deep_block_m) * ceil_div(n, traits::deep_block_n) < t / 2))
     return split_all_dimensions<T>(shape, info);
@@ -170,8 +177,8 @@ void gemm_partition(const gemm_shape& shape, const gemm_machine& machine, orvo_b
   info.division_rule = divide_even;
   if (shape.k == 0)
     info.split_kind = shape.m > shape.n ? split_rows : split_columns;
-  else if (info.cpu_code == 6)
-    partition_code6<T>(shape, machine, info);
+  else if (info.cpu_code == cpu_many_core)
+    partition_many_core<T>(shape, machine, info);
   else
     partition_general<T>(shape, info);
 }

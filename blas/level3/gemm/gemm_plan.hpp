@@ -9,7 +9,7 @@ struct gemm_shape {
   bool thin = false;  // so that packing wouldn't pay; counts on processor codes without rules of their own
 };
 
-/// Answers that only the plan of processor code 6 needs
+/// Answers that only the plan of many-core processors needs
 struct gemm_machine {
   uint64_t fast_memory = ~uint64_t{0};  // bytes for packed panels; all ones: no limit
   int64_t cores = 1;

@@ -70,11 +70,23 @@ void orvo_blas_gemm_2d_abcopy(const gemm_call_v1<T>&, const orvo_blas_gemm_v1_st
 
 // --- plan: functions of the sizes and of what the core answers
 
+/// The processors that this generation tells apart
+enum gemm_processor_class : int32_t {
+  class_untuned = 0,
+  class_ssse3_early = 1,
+  class_ssse3_large_cache = 2,
+  class_sse4_2 = 3,
+  class_ssse3_small_cache = 4,
+  class_avx = 5,
+  class_foreign_older = 6,
+  class_avx2 = 7,
+  class_foreign_newer = 8
+};
+
 struct gemm_core_v1 {
-  /// 0 and 6: no rule of their own; 1, 2 and 4: code 2; 3: code 3; 5: code 4; 7: code 5; 8: another maker's
-  int32_t processor_class;
-  bool packs;        // whether threads may pack operands
-  bool any_results;  // no reproducibility mode is set
+  int32_t processor_class;  // a gemm_processor_class
+  bool packs;               // whether threads may pack operands
+  bool any_results;         // no reproducibility mode is set
   bool dynamic;
   int64_t cache;  // bytes of the last level
   orvo_blas_gemm_kernel_desc sizes;

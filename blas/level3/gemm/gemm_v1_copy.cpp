@@ -41,7 +41,12 @@ static void copy_shared(const gemm_call_v1<T>& call, const orvo_blas_gemm_v1_str
                                 packed);
       }
       orvo::team_barrier(team);
-      if (works) of_a ? call.multiply(piece, own, depth, block) : call.multiply(own, piece, depth, nullptr, block);
+      if (works) {
+        if (of_a)
+          call.multiply(piece, own, depth, block);
+        else
+          call.multiply(own, piece, depth, nullptr, block);
+      }
       orvo::team_barrier(team);
     });
   });

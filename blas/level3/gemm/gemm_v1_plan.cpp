@@ -2,8 +2,10 @@
 #include <algorithm>
 
 #include "blas/level3/gemm/gemm_v1.hpp"
+#include "core/serv/processor_codes.hpp"
 #include "core/serv/services.hpp"
 #include "orvo/serv.h"
+#include "services/reproducibility.hpp"
 
 namespace {
 
@@ -15,13 +17,18 @@ constexpr V pick(V s, V d, V c, V z) {
 }
 
 int32_t processor_class() {
-  if (!orvo_serv_tavrin_cpu()) return orvo_serv_cpuisitbarcelona() ? 6 : orvo_serv_cpuisbulldozer() ? 8 : 0;
+  if (!orvo_serv_tavrin_cpu()) {
+    if (orvo_serv_cpuisitbarcelona()) return class_foreign_older;
+    return orvo_serv_cpuisbulldozer() ? class_foreign_newer : class_untuned;
+  }
   switch (orvo_serv_cpu_detect()) {
-    case 2: return !orvo_serv_cpuhasvlk() ? 1 : orvo_serv_get_cache_size(2) > (3 << 20) ? 2 : 4;
-    case 3: return 3;
-    case 4: return 5;
-    case 5: return 7;
-    default: return 0;
+    case cpu_ssse3:
+      if (!orvo_serv_cpuhasvlk()) return class_ssse3_early;
+      return orvo_serv_get_cache_size(2) > (3 << 20) ? class_ssse3_large_cache : class_ssse3_small_cache;
+    case cpu_sse4_2: return class_sse4_2;
+    case cpu_avx: return class_avx;
+    case cpu_avx2: return class_avx2;
+    default: return class_untuned;
   }
 }
 
@@ -93,7 +100,7 @@ strategy<T> copy_b(const gemm_core_v1& core, int64_t rows, int64_t team) {
   return {orvo_blas_gemm_2d_bcopy, team, rows, team / rows, core.dynamic, core.sizes, packed_b};
 }
 
-/// Processor code 5: the grid whose parts come closest to squares, for products taller than wide
+/// AVX2 processors: the grid whose parts come closest to squares, for products taller than wide
 template <class T>
 strategy<T> squarest_grid(const gemm_core_v1& core, int64_t m, int64_t n, int64_t k, int64_t team) {
   strategy<T> best = gemm_rows_or_columns_v1<T>(core, m, n, team);
@@ -105,14 +112,20 @@ strategy<T> squarest_grid(const gemm_core_v1& core, int64_t m, int64_t n, int64_
     for (const int64_t candidate : {p, q}) {  // rows of the grid
       const int64_t height = m * (team / candidate), width = n * candidate;
       const int64_t ratio = std::max(height, width) / std::min(height, width);
-      if (ratio < least_ratio) least_ratio = ratio, rows = candidate;
+      if (ratio < least_ratio) {
+        least_ratio = ratio;
+        rows = candidate;
+      }
     }
   }
-  if (rows > 1 && rows < team) best.grid_rows = rows, best.grid_cols = team / rows;
+  if (rows > 1 && rows < team) {
+    best.grid_rows = rows;
+    best.grid_cols = team / rows;
+  }
   return best;
 }
 
-/// Processor code 2: whether both operands are worth packing
+/// SSSE3 processors: whether both operands are worth packing
 template <class T>
 bool packs_both(int64_t m, int64_t n, int64_t k, int64_t team) {
   if constexpr (orvo::is_complex<T>) {
@@ -152,9 +165,10 @@ bool packs_both_for_24(int64_t m, int64_t n, int64_t k) {
 }
 
 template <class T>
-strategy<T> for_code_2(const gemm_core_v1& core, int64_t m, int64_t n, int64_t k, int64_t team) {
+strategy<T> for_ssse3(const gemm_core_v1& core, int64_t m, int64_t n, int64_t k, int64_t team) {
   constexpr bool complex = orvo::is_complex<T>, is_double = std::is_same_v<T, double>;
-  const bool later_model = core.processor_class != 1, small_cache = core.processor_class == 4;
+  const bool later_model = core.processor_class != class_ssse3_early,
+             small_cache = core.processor_class == class_ssse3_small_cache;
   if (is_double && later_model && team < 8 && team % 2) return gemm_rows_or_columns_v1<T>(core, m, n, team);
   team -= team % 2;
 
@@ -169,14 +183,19 @@ strategy<T> for_code_2(const gemm_core_v1& core, int64_t m, int64_t n, int64_t k
   const bool for_24 = !complex && small_cache && team == 24;
   bool large = packs_both<T>(m, n, k, team), pack = true;
   if constexpr (!complex)
-    if (for_24) large = is_large_for_24<T>(m, n, k), pack = packs_both_for_24<T>(m, n, k);
+    if (for_24) {
+      large = is_large_for_24<T>(m, n, k);
+      pack = packs_both_for_24<T>(m, n, k);
+    }
   if (!large) {
     if (complex) return copy_b<T>(core, 2, team);
     return grid<T>(core, m > n * team ? team : n > m * team ? 1 : 2, team);
   }
   if (!pack) {
     strategy<T> tiles = grid<T>(core, 2, team);
-    tiles.sizes.row_block = 200, tiles.sizes.column_block = 800, tiles.sizes.depth_block = 128;
+    tiles.sizes.row_block = 200;
+    tiles.sizes.column_block = 800;
+    tiles.sizes.depth_block = 128;
     return tiles;
   }
   strategy<T> both{orvo_blas_gemm_2d_abcopy, team, team, 1, core.dynamic, core.sizes};
@@ -186,7 +205,7 @@ strategy<T> for_code_2(const gemm_core_v1& core, int64_t m, int64_t n, int64_t k
 }
 
 template <class T>
-strategy<T> for_codes_3_and_4(const gemm_core_v1& core, int64_t m, int64_t n, int64_t k, int64_t team) {
+strategy<T> for_sse4_2_and_avx(const gemm_core_v1& core, int64_t m, int64_t n, int64_t k, int64_t team) {
   const strategy<T> plain = gemm_rows_or_columns_v1<T>(core, m, n, team);
   const auto rows_of_grid = [](int64_t threads) { return threads % 4 == 0 && threads > 12 ? 4 : 2; };
   const int64_t even = team - team % 2;
@@ -198,10 +217,11 @@ strategy<T> for_codes_3_and_4(const gemm_core_v1& core, int64_t m, int64_t n, in
     else if (!(m < 200 || (m < 1000 && team > 8) || ((k < 200 || k > 2 * m) && m <= 1000) || n < 128 || k >= 5 * n))
       copy = team == 8 || (team % 4 == 0 && (team <= 32 || team % 8 == 0));
     if (copy) {
-      const bool code_3 = core.processor_class == 3;
-      const int64_t groups = team > 32 ? team / 8 : std::min<int64_t>(team, 4), rows = code_3 ? groups : team / groups;
+      const bool before_avx = core.processor_class == class_sse4_2;
+      const int64_t groups = team > 32 ? team / 8 : std::min<int64_t>(team, 4),
+                    rows = before_avx ? groups : team / groups;
       strategy<T> s{orvo_blas_gemm_2d_acopy, team, rows, team / rows, core.dynamic, core.sizes, packed_a};
-      s.sizes.row_block = std::min<int64_t>(m, !code_3 ? 5000 : core.cache > (4 << 20) ? 1000 : 384);
+      s.sizes.row_block = std::min<int64_t>(m, !before_avx ? 5000 : core.cache > (4 << 20) ? 1000 : 384);
       return s;
     }
     if (!squares) return plain;
@@ -215,8 +235,8 @@ strategy<T> for_codes_3_and_4(const gemm_core_v1& core, int64_t m, int64_t n, in
   if constexpr (orvo::is_complex<T>) {
     const bool large = m >= 400 && n >= 400 && k >= 400;
     if (!large && (m > 2 * n || n > 2 * m)) return gemm_rows_or_columns_v1<T>(core, m, n, even);
-    return core.processor_class == 3 ? copy_b<T>(core, rows_of_grid(even), even)
-                                     : grid<T>(core, rows_of_grid(even), even);
+    return core.processor_class == class_sse4_2 ? copy_b<T>(core, rows_of_grid(even), even)
+                                                : grid<T>(core, rows_of_grid(even), even);
   } else {
     return grid<T>(core, m > 4 * n ? even : n > m * even ? 1 : rows_of_grid(even), even);
   }
@@ -226,17 +246,20 @@ strategy<T> for_codes_3_and_4(const gemm_core_v1& core, int64_t m, int64_t n, in
 
 template <class T>
 gemm_core_v1 gemm_ask_core_v1() {
-  return {processor_class(),           orvo_blas_gemm_api_support<T>() == 1,
-          orvo_serv_cbwr_get(1) == 1,  orvo_serv_get_dynamic() != 0,
-          orvo_serv_get_cache_size(0), orvo_blas_gemm_get_optimal_kernel<T>()};
+  return {processor_class(),
+          orvo_blas_gemm_api_support<T>() == 1,
+          orvo_serv_cbwr_get(1) == orvo::reproduce_off,
+          orvo_serv_get_dynamic() != 0,
+          orvo_serv_get_cache_size(0),
+          orvo_blas_gemm_get_optimal_kernel<T>()};
 }
 
 template <class T>
 bool gemm_deserves_team_v1(const gemm_core_v1& core, int64_t budget, int64_t m, int64_t n, int64_t k) {
   if (budget <= 1) return false;
   if (m <= 16 && n <= 16 ? k <= 16 : k <= 4 && m <= 100 && n <= 100) return false;
-  if (core.processor_class == 0 || core.processor_class == 6) return true;
-  if (core.processor_class == 1 && (k <= 4 || m / 2 <= 2)) return false;
+  if (core.processor_class == class_untuned || core.processor_class == class_foreign_older) return true;
+  if (core.processor_class == class_ssse3_early && (k <= 4 || m / 2 <= 2)) return false;
   return is_large<T>(budget, m, n, k) && (budget <= 8 || !is_thin<T>(budget, m, n, k));
 }
 
@@ -250,21 +273,22 @@ orvo_blas_gemm_v1_strategy<T> orvo_blas_gemm_select_strategy(const gemm_core_v1&
                                                              int64_t team) {
   const int32_t kind = core.processor_class;
   if (!core.packs) {
-    // another maker's processors: d on both families; s and z on one, unless results must be reproduced
-    const bool by_grid = std::is_same_v<T, double> ? kind == 6 || kind == 8
-                                                   : pick<T>(true, true, false, true) && kind == 8 && core.any_results;
+    // Foreign processors take a grid: d on both families; s and z on the newer one, unless results must be reproduced.
+    bool by_grid = kind == class_foreign_older || kind == class_foreign_newer;
+    if constexpr (!std::is_same_v<T, double>)
+      by_grid = !std::is_same_v<T, std::complex<float>> && kind == class_foreign_newer && core.any_results;
     if (by_grid) {
       const bool square = team % 2 == 0 && m <= 2 * n && n <= 2 * m;
       return grid<T>(core, square ? (team % 4 == 0 ? 4 : 2) : m > n ? team : 1, team);
     }
   } else {
     switch (kind) {
-      case 1:
-      case 2:
-      case 4: return for_code_2<T>(core, m, n, k, team);
-      case 3:
-      case 5: return for_codes_3_and_4<T>(core, m, n, k, team);
-      case 7: return squarest_grid<T>(core, m, n, k, team);
+      case class_ssse3_early:
+      case class_ssse3_large_cache:
+      case class_ssse3_small_cache: return for_ssse3<T>(core, m, n, k, team);
+      case class_sse4_2:
+      case class_avx: return for_sse4_2_and_avx<T>(core, m, n, k, team);
+      case class_avx2: return squarest_grid<T>(core, m, n, k, team);
       default: break;
     }
   }

@@ -6,6 +6,7 @@
 #include "core/blas/gemmger.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/refused.hpp"
+#include "core/serv/processor_codes.hpp"
 #include "orvo/blas.h"
 #include "orvo/serv.h"
 
@@ -27,7 +28,8 @@ void omp_leaf_slice(one_sided_call<T> call, orvo::range r) {
 /// With many of them A is still halved, so that no thread has to pack all of it.
 constexpr int64_t parts_of_order(int64_t order, int64_t right_hand_sides, int64_t team) {
   const bool many = right_hand_sides >= order || right_hand_sides / team >= 320;
-  return many ? 2 - team % 2 : team;
+  if (!many) return team;
+  return team % 2 == 0 ? 2 : 1;
 }
 
 template <class T>
@@ -82,7 +84,10 @@ void symm_host(blas_op op, symm_function<T>* sequential, symm_function<T>* older
                                 orvo_blas_describe_plain(b, m, n, ldb, 0),
                                 orvo_blas_describe_plain(c, m, n, ldc, 0),
                                 budget}};
-  call.info.cpu_code == 6 && m >= 1000 && n > 1000 ? omp_driver_iterative(call) : omp_driver_leaf(call);
+  if (call.info.cpu_code == cpu_many_core && m >= 1000 && n > 1000)
+    omp_driver_iterative(call);
+  else
+    omp_driver_leaf(call);
 }
 
 }  // namespace

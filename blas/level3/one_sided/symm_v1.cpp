@@ -76,7 +76,10 @@ struct symmetric_product {
       const bool whole_a = symm_divides_rhs_v1(hermitian, left(), order(), right_hand_sides(), team);
       const orvo::range part = orvo::split_tail(whole_a ? right_hand_sides() : order(), team, thread);
       if (part.empty()) return;
-      whole_a ? some_right_hand_sides(part) : part_of_order(part);
+      if (whole_a)
+        some_right_hand_sides(part);
+      else
+        part_of_order(part);
     });
   }
 };

@@ -44,8 +44,8 @@ void omp_leaf_worker(triangular_call<T> own) {
     buffers.allocate(buffers);
     if (!buffers.memory) failed = 1;
   };
-  if (team.member == 0) allocate(shared, 1);
-  allocate(mine, 2);
+  if (team.member == 0) allocate(shared, panel_of_a);
+  allocate(mine, panel_of_b);
   team.barrier();
   if (failed) {
     if (team.member == 0) orvo::warn_no_memory<T>("TRMM");
@@ -71,7 +71,10 @@ void omp_driver_v2_leaf(const triangular_call<T>& call) {
     info.compute_mode = call.multiplies_together() ? mode_shared_a : mode_direct;
     own.choose_kernels();
     gemm_partition_1d(own.b, info, own.kernels.map);
-    info.compute_mode == mode_shared_a ? omp_leaf_worker<T>({{own}}) : own.run_kernel();
+    if (info.compute_mode == mode_shared_a)
+      omp_leaf_worker<T>({{own}});
+    else
+      own.run_kernel();
   });
 }
 

@@ -3,6 +3,7 @@
 #include "blas/level3/level3.hpp"
 #include "blas/level3/one_sided/triangular.hpp"
 #include "core/blas/level3.hpp"
+#include "core/serv/processor_codes.hpp"
 #include "orvo/blas.h"
 
 /// Block after block along the diagonal, in the order in which every block of B has been handed on before it changes
@@ -25,7 +26,10 @@ static void omp_driver_recursive(const triangular_call<T>& call) {
 
 template <class T>
 static void omp_driver(const triangular_call<T>& call) {
-  call.info.cpu_code == 6 ? omp_driver_iterative(call) : omp_driver_recursive(call);
+  if (call.info.cpu_code == cpu_many_core)
+    omp_driver_iterative(call);
+  else
+    omp_driver_recursive(call);
 }
 
 template <class T>

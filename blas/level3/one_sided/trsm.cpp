@@ -3,6 +3,7 @@
 #include "blas/level3/level3.hpp"
 #include "blas/level3/one_sided/triangular.hpp"
 #include "core/blas/level3.hpp"
+#include "core/serv/processor_codes.hpp"
 #include "orvo/blas.h"
 
 /// B(rest) = alpha B(rest) - op(A)(rest, r) X(r), after which alpha has been applied to all of B
@@ -33,7 +34,10 @@ static void omp_driver_recursive(triangular_call<T> call) {
 
 template <class T>
 static void omp_driver(const triangular_call<T>& call) {
-  call.info.cpu_code == 6 ? omp_driver_iterative(call) : omp_driver_recursive(call);
+  if (call.info.cpu_code == cpu_many_core)
+    omp_driver_iterative(call);
+  else
+    omp_driver_recursive(call);
 }
 
 template <class T>

@@ -38,7 +38,10 @@ void update_triangle(blas_op op, char uplo, char transa, char transb, int64_t n,
     own.choose_kernels();
     if (info.thread_id >= info.num_threads) return;
     if (info.split_kind == split_depth) return rank_k_split_k(own);
-    info.compute_mode == mode_shared_a ? rank_k_shared_pack(own) : rank_k_triangle_split(own);
+    if (info.compute_mode == mode_shared_a)
+      rank_k_shared_pack(own);
+    else
+      rank_k_triangle_split(own);
   });
 }
 

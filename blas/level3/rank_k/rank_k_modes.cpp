@@ -46,7 +46,7 @@ void update_block(const level3_call<T>& own, range rows, range columns,
   own.kernels.triangle_product(own.params, a, b, c, rows.first - columns.first, packed, &own.kernels);
 }
 
-/// Without the memory for what they have in common, all go on with parts of their own.
+/// When the shared work memory is missing: warns once, and the team works off tiles, which need none.
 template <class T>
 void go_on_without_memory(const level3_call<T>& own) {
   constexpr const char* names[] = {"GEMM", "SYMM", "HEMM", "SYRK", "HERK", "SYR2K", "HER2K", "TRMM", "TRSM", "GEMMT"};
@@ -97,7 +97,7 @@ void rank_k_shared_pack(const level3_call<T>& own) {
   if (team.member == 0) {
     orvo_blas_gemm_initialize_buffers(own.a, own.b, own.kernels.map, shared);
     shared.panel_m = std::min(own.c.rows, shared.panel_m * level3_traits<T>::update_shared_panels);
-    shared.panel_kind = 1;
+    shared.panel_kind = panel_of_a;
     shared.allocate(shared);
   }
   team.barrier();

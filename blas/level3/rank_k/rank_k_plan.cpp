@@ -6,6 +6,7 @@
 #include "blas/level3/gemm/gemm_plan.hpp"
 #include "blas/level3/rank_k/rank_k_model.hpp"
 #include "blas/level3/traits.hpp"
+#include "core/serv/processor_codes.hpp"
 
 template <class T>
 int64_t rank_k_num_threads(blas_op op, int32_t cpu_code, int64_t budget, int64_t n, int64_t k) {
@@ -20,7 +21,7 @@ template <class T>
 bool divides_depth(blas_op op, int64_t n, int64_t k, const orvo_blas_thread_info& info) {
   using traits = level3_traits<T>;
   if (info.num_threads < 2) return false;
-  if (info.cpu_code != 6) return n >= 16 && n <= 450 && k >= 288 && rank_k_depth_model<T>(op, n, k) >= 0.5;
+  if (info.cpu_code != cpu_many_core) return n >= 16 && n <= 450 && k >= 288 && rank_k_depth_model<T>(op, n, k) >= 0.5;
   const int64_t elements = traits::update_deep_bytes / static_cast<int64_t>(sizeof(T)) / info.num_threads;
   if (std::sqrt(static_cast<double>(elements)) <= n) return false;
   return n < traits::update_deep_min_n ? k >= 2000 : n <= traits::update_deep_max_n && k >= traits::update_deep_k;
@@ -29,7 +30,7 @@ bool divides_depth(blas_op op, int64_t n, int64_t k, const orvo_blas_thread_info
 template <class T>
 bool shares_panels(int64_t n, int64_t k, const orvo_blas_thread_info& info) {
   using traits = level3_traits<T>;
-  if (info.cpu_code != 6) return n >= traits::update_shared_columns * info.num_threads && k >= 100;
+  if (info.cpu_code != cpu_many_core) return n >= traits::update_shared_columns * info.num_threads && k >= 100;
   return k >= 1 && k >= traits::update_fast_rows / n * 336 && n >= 1008 / k * traits::update_fast_columns;
 }
 

@@ -62,7 +62,10 @@ void update_in_panels(const Operation& op, bool upper, int64_t n, int64_t thread
   for (int64_t i = 0; i < blocks - 1; ++i) {
     const range block = orvo::split_tail(n, blocks, i), rest{block.last, n};
     if (block.empty()) continue;
-    upper ? op.rectangle(orvo_blas_gemm, block, rest) : op.rectangle(orvo_blas_gemm, rest, block);
+    if (upper)
+      op.rectangle(orvo_blas_gemm, block, rest);
+    else
+      op.rectangle(orvo_blas_gemm, rest, block);
   }
 }
 
@@ -154,9 +157,9 @@ void rank_2k(char uplo, char trans, int64_t n, int64_t k, T alpha, const T* a, i
   };
 
   const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
-  const int set = orvo::reproduced_set();
+
   const rank_k_scheme_v1 scheme =
-      syr2k_scheme_v1<T>(orvo_serv_cpu_detect(), set == 1 || set == 9 || set == 10, upper, plain, n, k, budget);
+      syr2k_scheme_v1<T>(orvo_serv_cpu_detect(), orvo::reproduces_any_or_avx(), upper, plain, n, k, budget);
   run_scheme(operation{triangle, rectangle}, scheme, upper, n, budget);
 }
 

@@ -107,7 +107,8 @@ static void gemm_batch_internal(const gemm_batch<T, I>& batch, gemm_function<T>*
                                  integers(ldb), beta, c, integers(ldc), *integers(group_count), integers(group_size)}, \
                                 threaded, sequential);                                                                 \
     };                                                                                                                 \
-    int32 ? run(int32_t()) : run(int64_t());                                                                           \
+    if (int32) return run(int32_t());                                                                                  \
+    run(int64_t());                                                                                                    \
   }
 #define EXPORT_GEMM(p, T) EXPORT(p##gemm, T, orvo_blas_gemm, orvo_blas_xgemm)
 #define EXPORT_GEMM3M(p, T) EXPORT(p##gemm3m, T, orvo_blas_gemm3m, orvo_blas_xgemm3m)

@@ -14,7 +14,10 @@ struct gemm_batch_weight {
     if (products == 0) return;
     total += work * products;
     length += length_of(work) * products;
-    if (work > largest) largest = work, count = products;
+    if (work > largest) {
+      largest = work;
+      count = products;
+    }
   }
   /// How long a product takes, in units of 64 multiply-adds; 1000 of them go into the call itself.
   static constexpr int64_t length_of(double work) { return static_cast<int64_t>(std::max(work, 0.0) / 64) + 16; }

@@ -57,8 +57,10 @@ TYPED_TEST(reductions, follow_their_definition_for_any_size_and_increment) {
         long double magnitudes = 0, squares = 0, products = 0;
         int64_t largest = 0, smallest = 0;
         for (int64_t i = 0; i < n; ++i) {
-          xy += sum(x[i]) * sum(y[i]), conj_xy += sum(conjugate(x[i])) * sum(y[i]);
-          magnitudes += magnitude(x[i]), squares += std::norm(sum(x[i]));
+          xy += sum(x[i]) * sum(y[i]);
+          conj_xy += sum(conjugate(x[i])) * sum(y[i]);
+          magnitudes += magnitude(x[i]);
+          squares += std::norm(sum(x[i]));
           products += std::abs(x[i] * y[i]);
           if (magnitude(x[i]) > magnitude(x[largest])) largest = i;
           if (magnitude(x[i]) < magnitude(x[smallest])) smallest = i;
@@ -146,7 +148,9 @@ TEST(dot, of_single_vectors_in_double_precision) {
   for (const int64_t n : {3, 40000}) {
     const with_threads team(4);
     std::vector<float> x(n, 0), y(n, 1);
-    x[0] = 1e8f, x[1] = 1, x[2] = -1e8f;
+    x[0] = 1e8f;
+    x[1] = 1;
+    x[2] = -1e8f;
     EXPECT_EQ(orvo_blas_dsdot(&n, x.data(), &one, y.data(), &one), 1);
     EXPECT_EQ(orvo_blas_sdsdot(&n, &sb, x.data(), &one, y.data(), &one), 1.5f);
     EXPECT_EQ(orvo_blas_sdot_direct(&one, x.data(), &one, y.data(), &one), 1e8f);

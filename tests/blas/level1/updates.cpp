@@ -100,7 +100,10 @@ TYPED_TEST(updates, follow_their_formula_for_any_size_and_increment) {
         const with_threads team(threads);
         auto x = strided<T>::random(n, inc), y = x;
         auto wanted_x = x, wanted_y = x;
-        for (int64_t i = 0; inc > 0 && i < n; ++i) wanted_x[i] *= a, wanted_y[i] *= s;
+        for (int64_t i = 0; inc > 0 && i < n; ++i) {
+          wanted_x[i] *= a;
+          wanted_y[i] *= s;
+        }
         call::scal(&n, &a, x.ptr(), &inc);
         call::real_scal(&n, &s, y.ptr(), &inc);
         EXPECT_TRUE(near(x, wanted_x, 1) && near(y, wanted_y, 1)) << "scal, n " << n << ", increment " << inc;

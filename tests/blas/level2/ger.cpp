@@ -27,7 +27,10 @@ TYPED_TEST(ger, product_of_depth_one_with_any_letters_and_factors) {
               for (int64_t i = 0; i < m; ++i)
                 wanted(i, j) = scaled(beta, c(i, j)) + alpha * (upper(transa) == 'C' ? conjugate(x[i]) : x[i]) *
                                                            (upper(transb) == 'C' ? conjugate(y[j]) : y[j]);
-            if (alpha == T(0)) x.fill(nan_value<T>()), y.fill(nan_value<T>());
+            if (alpha == T(0)) {
+              x.fill(nan_value<T>());
+              y.fill(nan_value<T>());
+            }
             orvo_blas_gemmger(transa, transb, m, n, alpha, x.ptr(), x.inc, y.ptr(), y.inc, beta, c.ptr(), c.ld);
             ASSERT_TRUE(near(c, wanted, 4)) << transa << transb << " " << m << " x " << n << " beta " << beta;
             ASSERT_TRUE(c.padding_intact());

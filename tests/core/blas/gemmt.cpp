@@ -81,7 +81,9 @@ TYPED_TEST(unpublished_kernels, gemmger_conjugates_by_letter_and_steps_through_s
         }
   // neither factor 0 reads what it multiplies
   matrix<T> c(m, n), zero(m, n), nan(1, m);
-  c.fill(nan_value<T>()), nan.fill(nan_value<T>()), zero.fill(T(0));
+  c.fill(nan_value<T>());
+  nan.fill(nan_value<T>());
+  zero.fill(T(0));
   orvo_blas_xgemmger('N', 'N', m, n, T(0), nan.ptr(), 1, nan.ptr(), 1, T(0), c.ptr(), c.ld);
   EXPECT_TRUE(near(c, zero, 0));
 }

@@ -67,10 +67,14 @@ TYPED_TEST(gemm, small_panels) {
   orvo_test_seam& core = orvo_core_seam;
   this->blas_->packed_modes = true;
   core.cpu_code = 6;
-  this->blas_->panel_m = 16, this->blas_->panel_n = 24, this->blas_->panel_k = 32;
+  this->blas_->panel_m = 16;
+  this->blas_->panel_n = 24;
+  this->blas_->panel_k = 32;
   for (const product_size& size : {product_size{136, 96, 100, true}, {8, 96, 400, true}, {137, 203, 100, true}})
     check(size);
-  this->blas_->panel_m = 100, this->blas_->panel_n = 72, this->blas_->panel_k = 300;
+  this->blas_->panel_m = 100;
+  this->blas_->panel_n = 72;
+  this->blas_->panel_k = 300;
   check({1008, 700, 1008, true});
   core.fast_memory = 0;
   check({1008, 500, 1008, true});

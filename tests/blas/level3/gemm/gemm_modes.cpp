@@ -73,9 +73,14 @@ class gemm_modes : public ::testing::Test {
     info.split_kind = p.split;
     info.compute_mode = p.compute_mode;
     info.division_rule = p.threads % 2 ? divide_even : divide_granules;
-    info.grid_rows = p.rows, info.grid_cols = p.cols, info.grid_depth = p.depth;
-    info.copy_ways = p.ways, info.copy_map = p.ways == 2, info.buffer_ways = p.wide_buffers;
-    info.fast_memory = p.limit == 0, info.buffer_limit = p.limit;
+    info.grid_rows = p.rows;
+    info.grid_cols = p.cols;
+    info.grid_depth = p.depth;
+    info.copy_ways = p.ways;
+    info.copy_map = p.ways == 2;
+    info.buffer_ways = p.wide_buffers;
+    info.fast_memory = p.limit == 0;
+    info.buffer_limit = p.limit;
     own.choose_kernels();
     own.kernels.kernel = plain_kernel<T>;
     own.kernels.block_kernel = plain_block_kernel<T>;
@@ -114,7 +119,9 @@ TYPED_TEST(gemm_modes, random_plans) {
   blas->packed_modes = true;
   for (int round = 0; round < 150; ++round) {
     const plan p = this->random_plan();
-    blas->panel_m = 8 * this->up_to(3), blas->panel_n = 4 * this->up_to(6), blas->panel_k = 4 * this->up_to(9);
+    blas->panel_m = 8 * this->up_to(3);
+    blas->panel_n = 4 * this->up_to(6);
+    blas->panel_k = 4 * this->up_to(9);
     const product_size size{this->up_to(130), this->up_to(90), this->up_to(70)};
     const product_case<T> product("NTC"[round % 3], "NTC"[round / 3 % 3], size, T(2),
                                   T(orvo::real_of<T>(this->up_to(3) - 1) / 2));

@@ -25,7 +25,9 @@ TYPED_TEST_SUITE(gemm_v1, precisions);
 TYPED_TEST(gemm_v1, every_strategy_gives_the_product) {
   using T = TypeParam;
   // small blocks: several steps in every direction, the last ones short
-  this->blas_->panel_m = 24, this->blas_->panel_n = 16, this->blas_->panel_k = 32;
+  this->blas_->panel_m = 24;
+  this->blas_->panel_n = 16;
+  this->blas_->panel_k = 32;
   const gemm_core_v1 core = gemm_ask_core_v1<T>();
   const auto sizes = core.sizes;
   using strategy = orvo_blas_gemm_v1_strategy<T>;

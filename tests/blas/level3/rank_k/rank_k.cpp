@@ -62,7 +62,10 @@ class rank_k : public ::testing::Test {
           const bool plain = trans == 'N';
           auto a = plain ? matrix<T>::random(n, k, 2, 1) : matrix<T>::random(k, n, 2, 1);
           auto b = plain ? matrix<T>::random(n, k, 1, 2) : matrix<T>::random(k, n, 1, 2);
-          if (alpha == 0) a.fill(nan_value<T>()), b.fill(nan_value<T>());
+          if (alpha == 0) {
+            a.fill(nan_value<T>());
+            b.fill(nan_value<T>());
+          }
           const std::string size = std::string{' ', trans} + " n " + std::to_string(n) + " k " + std::to_string(k);
           auto c = result_before(uplo, n, beta != 0, false);
           const char form = plain ? 'N' : 'T';  // the sequential kernels know no others
@@ -109,7 +112,8 @@ TYPED_TEST(rank_k, every_mode) {
   this->check(40, 1500);  // divided depth
   this->core_->cpu_code = 6;
   this->blas_->packed_modes = true;
-  this->blas_->panel_m = 1, this->blas_->panel_k = 600;
+  this->blas_->panel_m = 1;
+  this->blas_->panel_k = 600;
   this->check(150, 1500);  // panels in common, several along each dimension
 }
 

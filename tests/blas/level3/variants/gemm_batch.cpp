@@ -91,10 +91,16 @@ void check_batch(batch_routine<T>* routine, const std::vector<batch_group>& grou
     const char* letters[] = {"NN", "tC", "Ct"};
     const char* pair = letters[sizes.size() % 3];
     const product_case<T> first(pair[0], pair[1], size, T(2), T(sizes.size() % 2));
-    transa += pair[0], transb += pair[1];
-    m.push_back(size.m), n.push_back(size.n), k.push_back(size.k);
-    lda.push_back(first.a.ld), ldb.push_back(first.b.ld), ldc.push_back(first.c.ld);
-    alpha.push_back(first.alpha), beta.push_back(first.beta);
+    transa += pair[0];
+    transb += pair[1];
+    m.push_back(size.m);
+    n.push_back(size.n);
+    k.push_back(size.k);
+    lda.push_back(first.a.ld);
+    ldb.push_back(first.b.ld);
+    ldc.push_back(first.c.ld);
+    alpha.push_back(first.alpha);
+    beta.push_back(first.beta);
     sizes.push_back(count);
     for (int64_t i = 0; i < count; ++i) {
       products.push_back(first);
@@ -102,8 +108,11 @@ void check_batch(batch_routine<T>* routine, const std::vector<batch_group>& grou
     }
   }
   for (const auto& p : products) results.push_back(p.c);
-  for (size_t i = 0; i < products.size(); ++i)
-    a.push_back(products[i].a.ptr()), b.push_back(products[i].b.ptr()), c.push_back(results[i].ptr());
+  for (size_t i = 0; i < products.size(); ++i) {
+    a.push_back(products[i].a.ptr());
+    b.push_back(products[i].b.ptr());
+    c.push_back(results[i].ptr());
+  }
   const I group_count = groups.size();
   routine(transa.data(), transb.data(), m.data(), n.data(), k.data(), alpha.data(), a.data(), lda.data(), b.data(),
           ldb.data(), beta.data(), c.data(), ldc.data(), &group_count, sizes.data(), sizeof(I) == 4);
