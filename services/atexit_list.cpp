@@ -1,5 +1,8 @@
 #include "services/atexit_list.hpp"
 
+#include <cstdlib>
+#include <utility>
+
 #include "core/serv/services.hpp"
 
 namespace {
@@ -23,10 +26,16 @@ bool take_last(entry& last) {
 }
 
 // exit() calls what atexit registered before it unloads libraries; dlclose calls it after the library's destructors.
+// The mark is registered with the first entry. A constructor would be too early for a library that is linked into the
+// program: the loader registers its own handler later, which then runs first.
 bool process_ends = false;
-__attribute__((constructor)) void loaded() {
+bool end_is_watched = false;  // under list_lock
+
+void watch_for_the_end() {
+  if (std::exchange(end_is_watched, true)) return;
   atexit([] { process_ends = true; });
 }
+
 __attribute__((destructor)) void unloaded() {
   orvo_serv_dll_main(nullptr, PROCESS_DETACH, process_ends ? &process_ends : nullptr);
 }
@@ -40,6 +49,7 @@ int32_t orvo_serv_dll_main(void*, uint32_t reason, void* reserved) {
 
 int32_t orvo_serv_atexit_register(void (*function)(void*), void* argument) {
   orvo_serv_lock(&list_lock);
+  watch_for_the_end();
   const bool full = count >= capacity;
   if (!full) entries[count++] = {function, argument};
   orvo_serv_unlock(&list_lock);

@@ -49,6 +49,12 @@ kernel_services orvo_vml_bind_kernel_services(void* module) {
   return bound;
 }
 
+/// The first call that needs them binds the services, for all kernels of the process.
+const kernel_services& bound_services(void* module) {
+  static const kernel_services services = orvo_vml_bind_kernel_services(module);
+  return services;
+}
+
 /// Threads that a unit of cost is worth. A further thread pays from 9000 units on when it has a processor of its own,
 /// 60000 on another core and 500000 on a core that it shares; the machine's mixture of the three gives the mean.
 float threads_per_cost() {
@@ -79,7 +85,7 @@ int32_t orvo_vml_serv_threader(int32_t (*kernel)(int32_t, Vector, Others...), in
   if (threads > 1 && orvo_serv_get_dynamic()) orvo_vml_serv_GetMinN(&threads, n, cost);
   if (threads <= 1) return kernel(n, a, others...);
 
-  static const kernel_services services = orvo_vml_bind_kernel_services(module);
+  const kernel_services& services = bound_services(module);
   void* const callback = services.GetErrorCallBack();
   const int32_t mode = services.GetMode();
   std::atomic<int32_t> status{0};

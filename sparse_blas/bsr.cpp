@@ -58,7 +58,7 @@ orvo_spblas_bsr_arrays<T, I> blocks(I m, I k, I lb, int base, const T* val, cons
 template <class T, class I>
 void multiply(transposition trans, description kind, orvo_spblas_bsr_arrays<T, I> a, T alpha, dense<const T> b, T beta,
               dense<T> c, int64_t n) {
-  if (a.rows == 0 || a.cols == 0) return;
+  if (a.rows < 1 || a.cols < 1 || a.lb < 1) return;
   const decoded product = decode<T>(trans, kind);
   if (kind.type != matrix_type::g && kind.type != matrix_type::t) {
     // such a matrix is square: what C has beyond it is only scaled

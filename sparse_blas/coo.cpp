@@ -180,6 +180,7 @@ void orvo_spblas_coo_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_c
 template <class T, class I>
 void orvo_spblas_coo_smout_omp(orvo_spblas_kernel_code code, const orvo_spblas_coo_arrays<T, I>& a, T alpha,
                                dense<const T> b, dense<T> c, int64_t n) {
+  if (is_identity(code)) return solve_by_columns(alpha, b, c, a.rows, n, [](dense<T>, int64_t) {});
   // A solve goes row by row, and the entries come in any order.
   compressed_rows<T, I> rows(a);
   if (rows.find() || rows.sort()) {

@@ -19,6 +19,7 @@ void multiply(transposition trans, std::optional<description> kind, orvo_spblas_
   if (!kind) return scale(beta, c, {0, length}, n);
   const decoded product = decode<T>(trans, *kind);
   if (trans != transposition::n && !transposed(product.code)) std::swap(a.rows, a.cols);  // as many rows as C has
+  if (is_identity(product.code)) a.ndiag = 0;
   const double work = static_cast<double>(length) * a.ndiag * n;
   run_in_pieces(product_team(thread_budget::now(), work, length), work, [&](int64_t piece, int64_t pieces) {
     const orvo::range rows = orvo::split_even(length, pieces, piece);

@@ -141,6 +141,7 @@ void add_with_copies(const copy_plan& plan, int64_t chunk, dense<T> y, int64_t n
 template <class T, class Share, class Touched, class AddTo>
 void add_to_shared_rows(thread_budget budget, double work, int64_t things, dense<T> y, int64_t length, int64_t n,
                         T beta, Share&& share, Touched&& touched, AddTo&& add_to) {
+  if (length < 1) return;
   const int64_t unit = y.by_rows() ? 64 / sizeof(T) : 1;  // or threads would meet on cache lines
   if (n > 1 && n >= budget.threads * unit) {
     run_team(product_team(budget, work * n, ceil_div(n, unit)), [&](int64_t t, int64_t team) {

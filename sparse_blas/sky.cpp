@@ -23,7 +23,7 @@ void multiply(const char* transa, const char* matdescra, int64_t m, int64_t n, i
 
   const int64_t length = trans == transposition::n ? m : k;
   const orvo_spblas_sky_arrays<T, I> a{alpha == T(0) ? 0 : std::min(m, k), val, pntr};
-  const double stored = a.rows == 0 ? 0 : pntr[a.rows] - pntr[0];
+  const double stored = a.rows < 1 || is_identity(code) ? a.rows : pntr[a.rows] - pntr[0];
   add_to_shared_rows(
       thread_budget::now(), stored, a.rows, c, length, n, beta,
       [&](int64_t team, int64_t t) {

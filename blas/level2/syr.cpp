@@ -20,7 +20,7 @@ static void divide_columns(char uplo, int64_t n, bool divisible, Columns&& colum
 template <class T>
 static void orvo_blas_syr(char uplo, int64_t n, T alpha, const T* x, int64_t incx, T* a, int64_t lda) {
   divide_columns<T>(
-      uplo, n, sound(n, lda, incx),
+      uplo, n, alpha != T(0) && sound(n, lda, incx),
       [&](range columns) { orvo_blas_xsyr_in_thread(uplo, n, columns, alpha, x, incx, a, lda); },
       [&] { orvo_blas_xsyr(uplo, n, alpha, x, incx, a, lda); });
 }
@@ -29,7 +29,7 @@ template <class T>
 static void orvo_blas_syr2(char uplo, int64_t n, T alpha, const T* x, int64_t incx, const T* y, int64_t incy, T* a,
                            int64_t lda) {
   divide_columns<T>(
-      uplo, n, sound(n, lda, incx, incy),
+      uplo, n, alpha != T(0) && sound(n, lda, incx, incy),
       [&](range columns) { orvo_blas_xsyr2_in_thread(uplo, n, columns, alpha, x, incx, y, incy, a, lda); },
       [&] { orvo_blas_xsyr2(uplo, n, alpha, x, incx, y, incy, a, lda); });
 }

@@ -19,13 +19,18 @@ struct layered_product {
     const auto a = call.a.view(rows.first, depth.first, rows.size(), depth.size());
     const auto b = call.b.view(depth.first, columns.first, depth.size(), columns.size());
     auto params = call.params;
+    if (layer > 0) params.beta = T(0);
+    const auto c = target(rows, columns, layer);
+    call.kernels.kernel(params, a, b, &c, nullptr, &call.kernels);
+  }
+  /// Where that block is computed
+  orvo_blas_matrix_desc<T> target(orvo::range rows, orvo::range columns, int64_t layer) const {
     auto c = call.c.view(rows.first, columns.first, rows.size(), columns.size());
     if (layer > 0) {
-      params.beta = T(0);
       c.base = partial_at(layer, rows.first, columns.first);
       c.ld = ld;
     }
-    call.kernels.kernel(params, a, b, &c, nullptr, &call.kernels);
+    return c;
   }
 
   /// Adds the partial matrices of a block to C, in the columns that fall to `layer`. Uses up the first of them.

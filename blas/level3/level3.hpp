@@ -20,6 +20,10 @@ void orvo_blas_hemm(char side, char uplo, int64_t m, int64_t n, T alpha, const T
 template <class T>
 void orvo_blas_trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha, const T* a,
                     int64_t lda, T* b, int64_t ldb);
+/// The same, never offered to coprocessor cards
+template <class T>
+void orvo_blas_trmm_host(char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha, const T* a,
+                         int64_t lda, T* b, int64_t ldb);
 /// Solves op(A) X = alpha B or X op(A) = alpha B, A triangular; X overwrites B
 template <class T>
 void orvo_blas_trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha, const T* a,

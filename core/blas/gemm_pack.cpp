@@ -12,9 +12,11 @@ template <class T>
 static T* orvo_blas_gemm_alloc(char identifier, int64_t m, int64_t n, int64_t k) {
   constexpr int64_t header = sizeof(orvo_blas_pack_header) / sizeof(T);
   const bool is_a = upper(identifier) == 'A';
+  // Room for either form: in panels the rows of A or the columns of B are rounded up, to no more than a cache line.
   const int64_t ld = orvo_blas_padded_ld<T>(std::max<int64_t>(is_a ? m : k, 0));
+  const int64_t columns = is_a ? k : orvo::round_up(n, 64 / sizeof(T));
   int64_t count;
-  if (__builtin_mul_overflow(ld, std::max<int64_t>(is_a ? k : n, 0), &count)) return nullptr;
+  if (__builtin_mul_overflow(ld, std::max<int64_t>(columns, 0), &count)) return nullptr;
   return orvo::work_buffer<T>(count + header).release();
 }
 

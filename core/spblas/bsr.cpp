@@ -204,7 +204,7 @@ void orvo_spblas_bsr_mmout_par(orvo_spblas_kernel_code code, const orvo_spblas_b
 template <class T, class I>
 void orvo_spblas_bsr_smout_par(orvo_spblas_kernel_code code, const orvo_spblas_bsr_arrays<T, I>& a, dense<T> c,
                                int64_t n) {
-  if (code.type == matrix_type::d && code.diag == diagonal::u) return;
+  if (is_identity(code)) return;
   const bool transposed = !row_local(code), backwards = (code.tri == triangle::u) != transposed;
   for_each_bsr_panel<T, I>(code, a, {0, a.rows}, backwards, c, c, n,
                            [=](const auto& panel, orvo::range some) { panel.solve(some, transposed, backwards); });

@@ -53,7 +53,7 @@ template <class T, class I>
 void orvo_spblas_csr_smout_par(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>& a,
                                orvo::spblas::dense<T> c, int64_t n) {
   using namespace orvo::spblas;
-  if (code.type == matrix_type::d && code.diag == diagonal::u) return;
+  if (is_identity(code)) return;
   // The transposed loop without its second half serves a diagonal matrix.
   const bool transposed = code.type == matrix_type::d || !row_local(code);
   const bool backwards = (code.tri == triangle::u) != transposed;

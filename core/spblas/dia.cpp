@@ -87,7 +87,7 @@ void orvo_spblas_dia_mmout_par(orvo_spblas_kernel_code code, const orvo_spblas_d
 template <class T, class I>
 void orvo_spblas_dia_smout_par(orvo_spblas_kernel_code code, const orvo_spblas_dia_arrays<T, I>& a, dense<T> c,
                                int64_t n) {
-  if (code.type == matrix_type::d && code.diag == diagonal::u) return;
+  if (is_identity(code)) return;
   // Bands that reach back over a whole block take part as in a product, before the block is solved; the nearer ones
   // are subtracted row by row. When there are too many near ones the blocks become shorter.
   constexpr int64_t longest = 512, most_near = 32;

@@ -65,6 +65,11 @@ constexpr entry_rule rule_of(orvo_spblas_kernel_code code) {
   return {};
 }
 
+/// Whether the matrix is ones on the diagonal and nothing else. Its arrays are then never read, and may be null.
+constexpr bool is_identity(orvo_spblas_kernel_code code) {
+  return code.type == matrix_type::d && code.diag == diagonal::u;
+}
+
 /// Whether y_i depends on row i alone, so that threads may write their rows of y directly
 constexpr bool row_local(orvo_spblas_kernel_code code) { return !rule_of(code).scatter; }
 

@@ -27,7 +27,7 @@ void orvo_spblas_sky_mmout_par(orvo_spblas_kernel_code code, const orvo_spblas_s
 template <class T, class I>
 void orvo_spblas_sky_smout_par(orvo_spblas_kernel_code code, const orvo_spblas_sky_arrays<T, I>& a, dense<T> c,
                                int64_t n) {
-  if (code.type == matrix_type::d && code.diag == diagonal::u) return;
+  if (is_identity(code)) return;
   // c_i = (c_i - sum of a_ij c_j) / a_ii from the first row on, or for the transpose, from the last one on:
   // c_i = c_i / a_ii,  c_j -= a_ij c_i
   const entry_rule rule = rule_of(code);

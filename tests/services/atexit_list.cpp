@@ -98,4 +98,10 @@ TEST(atexit_list, the_end_of_the_process_runs_nothing) {
   };
   GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a fresh process, not in a copy of this one
   EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
+
+  // The same with a library that the program has from its start, as when it is linked with it
+  setenv("LD_PRELOAD", getenv("ORVO_LIBRARY"), 1);
+  setenv("ASAN_OPTIONS", "verify_asan_link_order=0", 1);
+  EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
+  unsetenv("LD_PRELOAD");
 }

@@ -173,6 +173,20 @@ TEST(vml_threaders, threads_that_the_cost_is_worth) {
   }
 }
 
+TEST(vml_threaders, one_binding_serves_every_shape_of_kernel) {
+  testing::GTEST_FLAG(death_test_style) = "threadsafe";  // a new process, which has bound no module yet
+  const auto run = [] {
+    const with_threads budget(2);
+    std::vector<float> a(200);
+    std::vector<double> b(200);
+    const auto nothing = [](int32_t, const auto*, auto*) -> int32_t { return 0; };
+    orvo_vml_serv_threader_s_1i_1o(nothing, 200, a.data(), a.data(), 1, this_program());
+    orvo_vml_serv_threader_d_1i_1o(nothing, 200, b.data(), b.data(), 1, nullptr);
+    _exit(0);
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
+}
+
 TEST(vml_threaders, a_module_without_the_services_ends_the_process) {
   testing::GTEST_FLAG(death_test_style) = "threadsafe";  // a new process, which has bound no module yet
   const auto run = [](void* module) {

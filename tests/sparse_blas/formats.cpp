@@ -308,6 +308,49 @@ TYPED_TEST(sparse_formats, other_letters_and_empty_sizes) {
   }
 }
 
+TYPED_TEST(sparse_formats, a_team_and_a_result_without_rows) {
+  using T = typename TypeParam::value;
+  using I = typename TypeParam::index;
+  const with_threads team(8, true);
+  const I m = 2000, zero = 0, one = 1, two = 2;
+  const std::vector<I> pntr(m + 1, 1), rows(m, 1);
+  const I *begins = pntr.data(), *ends = begins + 1;
+  const std::vector<T> x(2 * m, T(1));
+  const T alpha(2), beta(0), *a = x.data();
+  T y(3);
+  for (const I k : {0, -1}) {
+    csrmv("T", &m, &k, &alpha, "GLNF", a, begins, begins, ends, a, &beta, &y);
+    csrmm("T", &m, &two, &k, &alpha, "GLNF", a, begins, begins, ends, a, &m, &beta, &y, &one);
+    cscmv("N", &k, &m, &alpha, "GLNF", a, begins, begins, ends, a, &beta, &y);
+    coomv("T", &m, &k, &alpha, "GLNF", a, rows.data(), rows.data(), &zero, a, &beta, &y);
+    bsrmv("T", &m, &m, &k, &alpha, "GLNF", a, begins, begins, ends, a, &beta, &y);
+    bsrgemv("T", &m, &k, a, begins, begins, a, &y);
+    bsrsymv("L", &m, &k, a, begins, begins, a, &y);
+  }
+  EXPECT_EQ(y, T(3));
+}
+
+TYPED_TEST(sparse_formats, the_identity_needs_no_arrays) {
+  using T = typename TypeParam::value;
+  using I = typename TypeParam::index;
+  const I m = 3, one = 1, count = 5, *no_indices = nullptr;
+  const T alpha(2), beta(1), x[] = {T(1), T(2), T(3)}, *no_values = nullptr;
+  const auto last = [](auto&& run) {
+    T y[] = {T(1), T(1), T(1)};
+    run(y);
+    return y[2];
+  };
+  EXPECT_EQ(last([&](T* y) { coosv("N", &m, &alpha, "DLUF", no_values, no_indices, no_indices, &count, x, y); }), T(6));
+  EXPECT_EQ(last([&](T* y) {
+              coosm("T", &m, &one, &alpha, "DLUF", no_values, no_indices, no_indices, &count, x, &m, y, &m);
+            }),
+            T(6));
+  EXPECT_EQ(last([&](T* y) { diamv("N", &m, &m, &alpha, "DLUF", no_values, &m, no_indices, &count, x, &beta, y); }),
+            T(7));
+  for (const char* kind : {"DLUF", "GLNF"})
+    EXPECT_EQ(last([&](T* y) { skymv("N", &m, &m, &alpha, kind, no_values, no_indices, x, &beta, y); }), T(7));
+}
+
 TYPED_TEST(sparse_formats, without_memory) {
   using T = typename TypeParam::value;
   auto stored = sparse_matrix<T>::random(40, 40);

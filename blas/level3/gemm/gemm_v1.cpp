@@ -1,6 +1,7 @@
 #include "blas/level3/gemm/gemm_v1.hpp"
 
 #include "blas/level3/gemm/gemm.hpp"
+#include "blas/level3/shared_panel.hpp"
 #include "blas/level3/split.hpp"
 #include "core/blas/gemmger.hpp"
 #include "core/blas/level3.hpp"
@@ -53,7 +54,7 @@ void gemm_run_v1(const gemm_call_v1<T>& call, int64_t threads, const gemm_core_v
     if (const int64_t count = strategy.shared_blocks()) {
       if (thread == 0) {
         blocks = orvo::work_buffer<T>(count * orvo_blas_gemm_get_bufs_size<T>(strategy.shared, strategy.sizes));
-        orvo_serv_check_ptr_and_warn(blocks.data(), "GEMM");
+        if (!blocks) orvo::warn_no_memory<T>("GEMM");
       }
       orvo::team_barrier(team);
       if (!blocks) strategy = gemm_rows_or_columns_v1<T>(core, call.m, call.n, team);

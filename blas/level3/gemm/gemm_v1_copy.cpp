@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "blas/level3/gemm/gemm_v1.hpp"
+#include "blas/level3/shared_panel.hpp"
 #include "core/serv/work_buffer.hpp"
 #include "services/team.hpp"
 
@@ -72,7 +73,10 @@ void orvo_blas_gemm_2d_abcopy(const gemm_call_v1<T>& call, const orvo_blas_gemm_
   if (rows.empty()) return;
   const int64_t size_a = orvo_blas_gemm_get_bufs_size<T>(packed_a, z);
   orvo::work_buffer<T> memory(size_a + orvo_blas_gemm_get_bufs_size<T>(packed_b, z));
-  if (orvo_serv_check_ptr_and_warn(memory.data(), "GEMM")) return call.multiply(rows, {0, call.n}, {0, call.k});
+  if (!memory) {
+    orvo::warn_no_memory<T>("GEMM");
+    return call.multiply(rows, {0, call.n}, {0, call.k});
+  }
 
   T *const block_a = memory.data(), *const block_b = block_a + size_a;
   const int64_t pieces = (call.n + z.column_block - 1) / z.column_block;

@@ -16,14 +16,14 @@ int64_t triangular_num_threads(bool left, int64_t budget, int64_t m, int64_t n) 
 }
 
 template <class T>
-void triangular_entry(const triangular_operation<T>& operation, char side, char uplo, char transa, char diag, int64_t m,
-                      int64_t n, T alpha, const T* a, int64_t lda, T* b, int64_t ldb) {
+void triangular_host(const triangular_operation<T>& operation, char side, char uplo, char transa, char diag, int64_t m,
+                     int64_t n, T alpha, const T* a, int64_t lda, T* b, int64_t ldb) {
   if (m < 1 || n < 1) return;
   if (alpha == T(0)) return orvo_blas_gemm_mscale(m, n, T(0), b, ldb);
   if (orvo::refused_by_trmm(side, uplo, transa, diag, m, n, lda, ldb))
     return operation.sequential(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
   const bool left = orvo::upper(side) == 'L';
-  if (one_sided_wants_cards<T>(operation.op, left, m, n) && orvo_blas_offload<T>(operation.name)) return;
+
   if (orvo_blas_get_kernel_api_version() != 2)
     return operation.older(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
 
@@ -41,8 +41,19 @@ void triangular_entry(const triangular_operation<T>& operation, char side, char 
                       threads}}});
 }
 
-#define INSTANTIATE(p, T)                                                                                     \
-  template int64_t triangular_num_threads<T>(bool, int64_t, int64_t, int64_t);                                \
-  template void triangular_entry(const triangular_operation<T>&, char, char, char, char, int64_t, int64_t, T, \
+template <class T>
+void triangular_entry(const triangular_operation<T>& operation, char side, char uplo, char transa, char diag, int64_t m,
+                      int64_t n, T alpha, const T* a, int64_t lda, T* b, int64_t ldb) {
+  const bool computes = alpha != T(0) && !orvo::refused_by_trmm(side, uplo, transa, diag, m, n, lda, ldb);
+  const bool left = orvo::upper(side) == 'L';
+  if (computes && one_sided_wants_cards<T>(operation.op, left, m, n) && orvo_blas_offload<T>(operation.name)) return;
+  triangular_host(operation, side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
+}
+
+#define INSTANTIATE(p, T)                                                                                              \
+  template void triangular_host(const triangular_operation<T>&, char, char, char, char, int64_t, int64_t, T, const T*, \
+                                int64_t, T*, int64_t);                                                                 \
+  template int64_t triangular_num_threads<T>(bool, int64_t, int64_t, int64_t);                                         \
+  template void triangular_entry(const triangular_operation<T>&, char, char, char, char, int64_t, int64_t, T,          \
                                  const T*, int64_t, T*, int64_t);
 ORVO_FOR_EACH_PRECISION(INSTANTIATE)

@@ -60,7 +60,11 @@ struct triangular_operation {
   void (*driver)(const triangular_call<T>& call);  // for at least two threads
 };
 
-/// The exported operation: decides between cards, one thread and the drivers.
+/// The operation without cards: decides between one thread and the drivers.
+template <class T>
+void triangular_host(const triangular_operation<T>& operation, char side, char uplo, char transa, char diag, int64_t m,
+                     int64_t n, T alpha, const T* a, int64_t lda, T* b, int64_t ldb);
+/// The exported operation: offers a large call to the cards first.
 template <class T>
 void triangular_entry(const triangular_operation<T>& operation, char side, char uplo, char transa, char diag, int64_t m,
                       int64_t n, T alpha, const T* a, int64_t lda, T* b, int64_t ldb);

@@ -33,13 +33,23 @@ static void omp_driver(const triangular_call<T>& call) {
 }
 
 template <class T>
+static constexpr triangular_operation<T> trmm{blas_op::trmm, "TRMM", orvo_blas_xtrmm, orvo_blas_trmm_omp_driver_v1,
+                                              omp_driver};
+
+template <class T>
+void orvo_blas_trmm_host(char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha, const T* a,
+                         int64_t lda, T* b, int64_t ldb) {
+  triangular_host(trmm<T>, side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
+}
+
+template <class T>
 void orvo_blas_trmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha, const T* a,
                     int64_t lda, T* b, int64_t ldb) {
-  triangular_entry<T>({blas_op::trmm, "TRMM", orvo_blas_xtrmm, orvo_blas_trmm_omp_driver_v1, omp_driver}, side, uplo,
-                      transa, diag, m, n, alpha, a, lda, b, ldb);
+  triangular_entry(trmm<T>, side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
 }
 
 #define EXPORT(p, T)                                                                                                   \
+  template void orvo_blas_trmm_host(char, char, char, char, int64_t, int64_t, T, const T*, int64_t, T*, int64_t);      \
   template void orvo_blas_trmm(char, char, char, char, int64_t, int64_t, T, const T*, int64_t, T*, int64_t);           \
   void orvo_blas_##p##trmm(const char* side, const char* uplo, const char* transa, const char* diag, const int64_t* m, \
                            const int64_t* n, const T* alpha, const T* a, const int64_t* lda, T* b,                     \

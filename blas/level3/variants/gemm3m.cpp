@@ -1,7 +1,9 @@
-// The complex product by three real ones: the plans of the general product over another kernel
+// The complex product by three real ones: the plans of the general product over another kernel, or, where the core lets
+// threads pack their operands, the blocked scheme of gemm3m_blocked.cpp.
 #include "blas/level3/gemm/gemm.hpp"
 #include "blas/level3/gemm/gemm_plan.hpp"
 #include "blas/level3/level3.hpp"
+#include "blas/level3/variants/gemm3m_blocked.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/refused.hpp"
 #include "orvo/blas.h"
@@ -10,13 +12,21 @@
 template <class T>
 void orvo_blas_gemm3m(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
                       const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
-  if (std::min({m, n, k}) < 64 || alpha == T(0))
-    return orvo_blas_gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  const int64_t shortest = std::min({m, n, k});
+  const auto four_products = [&] { orvo_blas_gemm_host(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc); };
+  if (shortest <= 8 || alpha == T(0)) return four_products();
+  const auto on_one_thread = [&] { orvo_blas_xgemm3m(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc); };
+  if (orvo::refused_by_gemm(transa, transb, m, n, k, lda, ldb, ldc)) return on_one_thread();
 
   const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+  if (orvo_blas_gemm_api_support<orvo::real_of<T>>() == 1 && budget > 1 && budget <= n &&
+      gemm3m_blocked<T>({transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}, budget))
+    return;
+
+  // The core's own kernel saves the fourth product only in larger matrices.
+  if (shortest < 64) return four_products();
   const int64_t threads = gemm_num_threads<T>(orvo_serv_cpu_detect(), budget, {m, n, k});
-  if (threads == 1 || orvo::refused_by_gemm(transa, transb, m, n, k, lda, ldb, ldc))
-    return orvo_blas_xgemm3m(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  if (threads == 1) return on_one_thread();
   level3_call<T> call({blas_op::gemm3m, nullptr, nullptr, nullptr, &transa, &transb, alpha, beta},
                       orvo_blas_describe(a, m, k, lda, transa), orvo_blas_describe(b, k, n, ldb, transb),
                       orvo_blas_describe_plain(c, m, n, ldc, 0), budget);

@@ -33,7 +33,7 @@ static void orvo_blas_ptrmm(char side, char uplo, char transa, char diag, int64_
         const orvo::range own = orvo::split_triangle(orvo::upper(uplo) == 'U', order, team, thread);
         orvo_blas_unpack_triangle(uplo, order, own, ap, a.data(), lda);
       });
-      return orvo_blas_trmm(side, uplo, transa, diag, m, n, alpha, a.data(), lda, b, ldb);
+      return orvo_blas_trmm_host(side, uplo, transa, diag, m, n, alpha, a.data(), lda, b, ldb);
     }
   }
   orvo::run_team(threads, [&](int64_t thread, int64_t team) {

@@ -68,3 +68,14 @@ TEST(syr, refused_arguments_touch_nothing) {
   call('L', -1, n, 1);
   EXPECT_EQ(a.data, before.data);
 }
+
+TEST(syr, alpha_zero_leaves_the_matrix_whatever_the_vectors_hold) {
+  const with_threads team(8);
+  const int64_t n = 1500, one = 1;
+  const double zero = 0;
+  std::vector<double> x(n, 1), a(n * n, 2);
+  x[5] = INFINITY;
+  orvo_blas_dsyr("L", &n, &zero, x.data(), &one, a.data(), &n);
+  orvo_blas_dsyr2("U", &n, &zero, x.data(), &one, x.data(), &one, a.data(), &n);
+  EXPECT_EQ(std::count(a.begin(), a.end(), 2.0), n * n);
+}

@@ -46,7 +46,11 @@ TYPED_TEST(gemm_v1, every_strategy_gives_the_product) {
         matrix<T> c = p.c;
         const auto run = [&, &s = s] {
           c = p.c;
+          testing::internal::CaptureStderr();
           gemm_run_v1<T>(this->call(p, c), 7, core, [&](int64_t) { return s; });  // one thread more than it wants
+          const std::string warning = testing::internal::GetCapturedStderr();
+          const std::string routine = orvo::upper(orvo::scalar_traits<T>::letter) + std::string("GEMM:");
+          EXPECT_TRUE(warning.empty() || warning.find(routine) != std::string::npos) << warning;
         };
         const auto check = [&, name = name](int64_t n) { EXPECT_TRUE(p.correct(c)) << name << ' ' << n; };
         run();

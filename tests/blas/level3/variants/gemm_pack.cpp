@@ -1,3 +1,4 @@
+#include "blas/level3/variants/gemm_pack_plan.hpp"
 #include "core/blas/test_seam.h"
 #include "orvo/blas.h"
 #include "tests/support/products.hpp"
@@ -64,4 +65,54 @@ TYPED_TEST(gemm_pack, serves_under_every_setting) {
         check('P', a.data(), 'P', plain_b.data());
       }
     }
+}
+
+// Small panels, so that tiles have several blocks. The last size divides the depth.
+TYPED_TEST(gemm_pack, in_panels) {
+  using T = TypeParam;
+  with_answers blas(orvo_blas_seam);
+  blas->panel_m = 24;
+  blas->panel_n = 16;
+  blas->panel_k = 100;
+  for (const product_size& size : {product_size{150, 70, 230}, {1, 1, 1}, {20, 30, 0}, {0, 5, 5}, {70, 61, 1100}})
+    for (const char* letters : {"NN", "tC"}) {
+      const product_case<T> p(letters[0], letters[1], size, T(2), T(letters[0] == 'N' ? 0 : 0.5));
+      const auto packed = [&](char identifier, T alpha, int threads, bool panels) {
+        with_threads budget(threads);
+        blas->packed_modes = panels;
+        return std::make_unique<packed_operand<T>>(identifier, p, alpha);
+      };
+      const auto a = packed('A', 2, 8, true), b = packed('B', 2, 3, true);
+      const auto unscaled_b = packed('B', 1, 13, true), plain_b = packed('B', 1, 1, false);
+      if (std::min({p.m, p.n, p.k}) > 0) {
+        const auto* words = reinterpret_cast<const int64_t*>(b->data());
+        EXPECT_EQ(words[11], 1);
+        EXPECT_EQ(words[5] % words[2], 0);
+      }
+      const auto check = [&](char transa, const T* x, char transb, const T* y) {
+        matrix<T> c = p.c;
+        const auto run = [&] {
+          c = p.c;
+          compute(T())(&transa, &transb, &p.m, &p.n, &p.k, x, &p.a.ld, y, &p.b.ld, &p.beta, c.ptr(), &c.ld);
+        };
+        with_failing_allocations(run, [&](int64_t n) { EXPECT_TRUE(p.correct(c)) << transa << transb << n; });
+      };
+      for (const int threads : {1, 3, 8}) {
+        with_threads budget(threads);
+        check('P', a->data(), p.transb, p.b.ptr());
+        check(p.transa, p.a.ptr(), 'P', b->data());
+        check('P', a->data(), 'P', unscaled_b->data());
+        check('P', a->data(), 'P', plain_b->data());
+      }
+    }
+}
+
+TEST(gemm_pack_plan, grids) {
+  EXPECT_EQ(gemm_pack_depth_parts({100, 100, 3000}, 8), 4);
+  EXPECT_EQ(gemm_pack_depth_parts({100, 100, 500}, 8), 2);
+  EXPECT_EQ(gemm_pack_depth_parts({4096, 4096, 2000}, 16), 1);
+  EXPECT_EQ(gemm_pack_choose_grid(4096, 4096, 8, 16), (gemm_pack_grid{4, 4}));
+  EXPECT_EQ(gemm_pack_choose_grid(4096, 4096, 8, 29), (gemm_pack_grid{5, 5}));
+  EXPECT_EQ(gemm_pack_choose_grid(64, 1000, 8, 8), (gemm_pack_grid{1, 8}));
+  EXPECT_EQ(gemm_pack_choose_grid(10, 10, 8, 8), (gemm_pack_grid{1, 1}));
 }

@@ -1,0 +1,9 @@
+// The complex product by three real ones, on packed real panels
+#pragma once
+
+#include "blas/level3/gemm/gemm_v1.hpp"
+
+/// The whole product on `threads` threads, for sound arguments. Returns false, with a warning and nothing done, when
+/// there is no memory for what the threads share.
+template <class T>
+bool gemm3m_blocked(const gemm_call_v1<T>& call, int64_t threads);
