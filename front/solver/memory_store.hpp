@@ -30,6 +30,8 @@ class memory_store final : public factor_store<T, I> {
   work_buffer<I> col_factor_data_, col_fct_data_;  // a scalar row each; Cholesky leaves them at "no interchange"
   work_buffer<T> schur_;
   work_buffer<T> matrix_diagonal_, factor_diagonal_;
+  array<T> solve_work_;  // both are kept between solves, to spare the page faults
+  array<I> solve_marks_;
 };
 
 }  // namespace orvo::solver

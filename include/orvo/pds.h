@@ -8,6 +8,7 @@
 #define ORVO_PDS_H
 
 #include "orvo/pds_copies.h"
+#include "orvo/pds_solve.h"
 
 ORVO_BEGIN_DECLS
 

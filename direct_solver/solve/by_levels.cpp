@@ -1,0 +1,50 @@
+// The solve of one column by levels of the elimination tree, whose workers all meet between the levels.
+#include "direct_solver/solve/arguments.hpp"
+#include "direct_solver/solve/group_tree.hpp"
+#include "orvo/pds_solve.h"
+#include "orvo/serv.h"
+
+namespace orvo::pds {
+
+template <class T, class I>
+bool orvo_pds_blkslv_omp_zep(const solve_factor<T, I>& factor, int64_t phase, const solve_tree<I>& tree, I* marks,
+                             T* x) {
+  const levels_team team = plan_levels(tree.leaves, orvo_serv_get_max_threads());
+  group_tree groups(tree, team.workers_per_leaf);
+  return solve_on_tree(
+      factor, phase, groups, team.threads_per_worker, marks, x,
+      [&](int64_t worker, solve_worker<T>& memory) { climb_levels(factor, groups, worker, marks, memory, x); },
+      [&](int64_t worker, solve_worker<T>& memory) { descend_levels(factor, groups, worker, memory, x); });
+}
+
+#define INSTANTIATE(T, I) \
+  template bool orvo_pds_blkslv_omp_zep(const solve_factor<T, I>&, int64_t, const solve_tree<I>&, I*, T*);
+ORVO_PDS_FOR_EACH_TYPE(INSTANTIATE)
+
+namespace {
+
+template <class T, class I>
+int levels_entry(const solve_factor<T, I>& factor, int64_t phase, solve_tree<I> tree, I* marks, T* x) {
+  constexpr I own_map = 777;  // in the first mark: the caller brings the map, which otherwise stands in the table
+  if (marks[0] != own_map) tree.panel_bounds = tree.table + panel_bounds_offset;
+  return scheme_status(orvo_pds_blkslv_omp_zep(factor, phase, tree, marks, x));
+}
+
+}  // namespace
+
+}  // namespace orvo::pds
+
+using namespace orvo::pds;
+
+#define SOLVE(T, I, blocks)                                                         \
+  *status = levels_entry(ORVO_PDS_FACTOR_FROM_ARGUMENTS(T, I, blocks), *solve_part, \
+                         {*n_tree_threads, ddist, panel_bounds}, sn_flags, rhs)
+#define EXPORT_OF(copy, values, T, I)                                                                                \
+  extern "C" void orvo_pds_##copy##blkslv_omp_zep_##values(ORVO_PDS_BY_LEVELS_PARAMETERS(T, I)) { SOLVE(T, I, {}); } \
+  extern "C" void orvo_pds_##copy##blkslv_omp_zep_vbsr_##values(ORVO_PDS_BY_LEVELS_PARAMETERS(T, I),                 \
+                                                                ORVO_PDS_VARIABLE_BLOCK_PARAMETERS) {                \
+    const variable_block_arrays blocks = {blk_val_ptr, blk_row_off, blk_start};                                      \
+    SOLVE(T, I, blocks);                                                                                             \
+  }
+#define EXPORT(copy, R, C, I) EXPORT_OF(copy, real, R, I) EXPORT_OF(copy, cmplx, C, I)
+ORVO_PDS_FOR_EACH_COPY(EXPORT)

@@ -1,0 +1,114 @@
+// Groups of threads on the levels of the elimination tree, for the schemes that solve one column.
+//
+//   level 2            root: workers 0 1 2 3
+//   level 1     separator: 0 1       separator: 2 3         The first worker of a group leads it.
+//   level 0    leaf: 0   leaf: 1    leaf: 2   leaf: 3
+//
+// The rows below a panel belong to its own group or to those above it, so the groups of a level work side by side.
+#pragma once
+
+#include <memory>
+
+#include "core/direct_solver/panel_map.hpp"
+#include "direct_solver/solve/panel_queue.hpp"
+#include "direct_solver/solve/schemes.hpp"
+
+namespace orvo::pds {
+
+struct tree_group {
+  range panels = {1, 1};
+  panel_group queue;
+  panel_counter ahead;  // of its panels, how many have been taken to work ahead on
+};
+
+class group_tree {
+ public:
+  /// panels_of(first leaf of a group, level) gives its panels. False without memory.
+  template <class PanelsOf>
+  group_tree(int64_t leaves, int64_t workers_per_leaf, PanelsOf&& panels_of)
+      : leaves_(leaves), workers_per_leaf_(workers_per_leaf), groups_(leaves * levels()) {
+    if (!groups_) return;
+    std::uninitialized_default_construct_n(groups_.data(), leaves * levels());
+    for (int64_t level = 0; level < levels(); ++level)
+      for (int64_t leaf = 0; leaf < leaves; leaf += int64_t{1} << level)
+        group_of(leaf * workers_per_leaf, level).panels = panels_of(leaf, level);
+  }
+  template <class I>
+  group_tree(const solve_tree<I>& tree, int64_t workers_per_leaf)
+      : group_tree(tree.leaves, workers_per_leaf, [&](int64_t leaf, int64_t level) {
+          if (level == 0) return load_pair(tree.panel_bounds, leaf * level_count(tree.leaves));
+          return orvo_pds_get_ddist_bounds(tree.table, tree.leaves, leaf, level);
+        }) {}
+
+  explicit operator bool() const { return static_cast<bool>(groups_); }
+  int64_t levels() const { return level_count(leaves_); }
+  int64_t workers() const { return leaves_ * workers_per_leaf_; }
+  int64_t group_size(int64_t level) const { return workers_per_leaf_ << level; }
+  tree_group& group_of(int64_t worker, int64_t level) const {
+    return groups_[level * leaves_ + worker / group_size(level)];
+  }
+  /// The barrier of all workers
+  void meet(int64_t worker) { group_barrier(everybody_, worker, workers()); }
+
+ private:
+  int64_t leaves_, workers_per_leaf_;
+  work_buffer<tree_group> groups_;
+  barrier_cell everybody_;
+};
+
+/// The forward sweep, run by every worker: at each level all meet, then each group runs the panel queue. The updates to
+/// rows above the tree stay with the workers.
+template <class T, class I>
+void climb_levels(const solve_factor<T, I>& factor, group_tree& tree, int64_t worker, I* marks, solve_worker<T>& memory,
+                  T* x) {
+  for (int64_t level = 0; level < tree.levels(); ++level) {
+    tree_group& group = tree.group_of(worker, level);
+    const int64_t size = tree.group_size(level);
+    tree.meet(worker);
+    orvo_pds_ll_fwd_queue(factor, group.panels, group.queue, {worker % size, size, queue_window(size, level)}, marks,
+                          memory, x);
+  }
+}
+
+/// The backward sweep: at each level all meet, then each leader sweeps alone.
+template <class T, class I>
+void descend_levels(const solve_factor<T, I>& factor, group_tree& tree, int64_t worker, solve_worker<T>& memory, T* x) {
+  const rhs_block<T> column = {x, factor.scalar_rows(), 1};
+  for (int64_t level = tree.levels() - 1; level >= 0; --level) {
+    tree.meet(worker);
+    if (worker % tree.group_size(level) == 0)
+      orvo_pds_ll_bwd(factor, tree.group_of(worker, level).panels, column, memory.work.data());
+  }
+}
+
+/// The region of a tree scheme, with climb(worker, memory) and descend(worker, memory) as its sweeps. The groups need
+/// all their members: in a team that comes short, thread 0 solves alone. False without memory.
+template <class T, class I, class Climb, class Descend>
+bool solve_on_tree(const solve_factor<T, I>& factor, int64_t phase, const group_tree& tree, int64_t threads_per_worker,
+                   I* marks, T* x, Climb&& climb, Descend&& descend) {
+  if (!tree) return false;
+  std::fill_n(marks, factor.panels().size(), I{unsolved_mark});
+  const solve_steps steps = solve_steps_of(phase, factor.panels());
+  const rhs_block<T> column = {x, factor.scalar_rows(), 1};
+  const int64_t threads = tree.workers() * threads_per_worker;
+  memory_agreement agreement;
+  run_team(threads, [&](int64_t thread, int64_t team) {
+    const bool alone = team == 1 || team < threads;
+    const bool works = alone ? thread == 0 : thread % threads_per_worker == 0;
+    solve_worker<T> memory;
+    if (!agreement.agree(!works || memory.allocate_shared(factor, alone ? 1 : tree.workers()), team)) return;
+    if (alone) {
+      if (works) solve_alone(factor, steps, column, memory.work.data());
+      return;
+    }
+    const auto by_workers = [&](auto& sweep) {
+      return [&](range) {
+        if (works) sweep(thread / threads_per_worker, memory);
+      };
+    };
+    run_phases(factor, steps, column, thread, team, by_workers(climb), by_workers(descend));
+  });
+  return agreement.reached();
+}
+
+}  // namespace orvo::pds
