@@ -8,7 +8,10 @@
 
 #include "core/blas/level3.hpp"
 #include "core/blas/pack.hpp"
-#include "core/serv/progress.hpp"
+#include "core/lapack/basics.hpp"
+#include "core/lapack/routines.hpp"
+
+ORVO_LAPACK_ROUTINE(pptrf, void(char uplo, int64_t n, T* ap, int64_t* info))
 
 using namespace orvo;
 
@@ -108,15 +111,20 @@ int64_t orvo_lapack_xpotrf(char uplo, int64_t n, T* a, int64_t lda) {
 }
 
 template <class T>
-int orvo_lapack_potrf_local(char uplo, int64_t n, T* a, int64_t lda, int64_t& info, int64_t thread, int64_t offset) {
+bool orvo_lapack_potrf_local(char uplo, int64_t n, T* a, int64_t lda, int64_t& info, int64_t thread, int64_t offset) {
   info = orvo_lapack_xpotrf(uplo, n, a, lda);
-  const char name[] = {upper(scalar_traits<T>::letter), 'P', 'O', 'T', 'R', 'F'};
-  const auto reporter = static_cast<int32_t>(thread);
-  const auto step = static_cast<int32_t>(offset + n);
-  return orvo_serv_progress(&reporter, &step, name, sizeof name);
+  return asked_to_stop<T>("POTRF", thread, offset + n);
+}
+
+template <class T>
+int64_t orvo_lapack_xpptrf(char uplo, int64_t n, T* ap) {
+  int64_t info;
+  archive::pptrf<T>(uplo, n, ap, &info);
+  return info;
 }
 
 #define INSTANTIATE(p, T)                                          \
+  template int64_t orvo_lapack_xpptrf(char, int64_t, T*);          \
   template int64_t orvo_lapack_xpotrf(char, int64_t, T*, int64_t); \
-  template int orvo_lapack_potrf_local(char, int64_t, T*, int64_t, int64_t&, int64_t, int64_t);
+  template bool orvo_lapack_potrf_local(char, int64_t, T*, int64_t, int64_t&, int64_t, int64_t);
 ORVO_FOR_EACH_PRECISION(INSTANTIATE)

@@ -15,6 +15,9 @@
 #define ORVO_LAPACK_H
 
 #include "orvo/lapack/auxiliary.h"
+#include "orvo/lapack/cholesky.h"
+#include "orvo/lapack/q.h"
+#include "orvo/lapack/solve.h"
 
 #define ORVO_LAPACK_STOPPED (-1002)
 

@@ -1,0 +1,41 @@
+// Tuning answers of the Cholesky factorizations and of the packed solve
+#include <algorithm>
+#include <cmath>
+
+#include "core/lapack/tuning.hpp"
+
+namespace orvo {
+namespace {
+
+/// n1 is the order. With n3 = -3 the block size asked for is the longest side of a task.
+tuning_answer potrf_answer(const tuning_query& q) {
+  constexpr int64_t tile = 32;
+  if (q.ispec == ispec::crossover) return 160;
+  if (q.ispec != ispec::block_size) return std::nullopt;
+  if (q.n3 != -3) return tile;
+  // Long sides make fast products, short ones a short chain of diagonal blocks: 96 at order 1000, 192 at 4000
+  return std::max<int64_t>(2, std::lround(3 * std::sqrt(q.n1) / tile)) * tile;
+}
+const tuning_row potrf_row("POTRF", potrf_answer);
+
+constexpr int64_t packed_crossover = 32;
+
+/// n1 is the order, n2 the thread count.
+tuning_answer pptrf_answer(const tuning_query& q) {
+  if (q.ispec == ispec::crossover) return packed_crossover;
+  if (q.ispec != ispec::block_size) return std::nullopt;
+  return std::clamp<int64_t>(round_up(q.n1 / (4 * std::max<int64_t>(q.n2, 1)), 8), 16, 128);
+}
+const tuning_row pptrf_row("PPTRF", pptrf_answer);
+
+/// n1 is the order, n2 the number of right-hand sides, n3 the thread count. A block is also a thread's share of them.
+tuning_answer pptrs_answer(const tuning_query& q) {
+  constexpr int64_t narrowest = 4;
+  if (q.ispec == ispec::crossover) return q.n2 < narrowest ? q.n1 : packed_crossover;
+  if (q.ispec != ispec::block_size) return std::nullopt;
+  return std::clamp<int64_t>(ceil_div(q.n2, std::max<int64_t>(q.n3, 1)), narrowest, 128);
+}
+const tuning_row pptrs_row("PPTRS", pptrs_answer);
+
+}  // namespace
+}  // namespace orvo

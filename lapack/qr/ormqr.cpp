@@ -1,0 +1,118 @@
+// C = op(Q) C or C op(Q), for the Q of all four factorizations.
+//
+// The team forms the triangular factors of all blocks of reflectors. After one barrier every thread applies all blocks
+// to its own slice of C: columns when Q stands on the left, rows when it stands on the right.
+#include "lapack/frame.hpp"
+#include "lapack/qr/q.hpp"
+#include "lapack/qr/reflector_kind.hpp"
+
+using namespace orvo;
+
+namespace {
+
+/// A thread goes through its slice in pieces of at most so many columns or rows, which bounds its scratch.
+constexpr int64_t widest_piece = 256;
+
+template <class T>
+constexpr int64_t refused_by_ormqr(reflector_kind kind, char side, char trans, int64_t m, int64_t n, int64_t k,
+                                   int64_t lda, int64_t ldc, int64_t lwork) {
+  const bool left = upper(side) == 'L';
+  const int64_t order = left ? m : n;
+  if (!left && upper(side) != 'R') return 1;
+  if (upper(trans) != 'N' && upper(trans) != adjoint_letter<T>) return 2;
+  if (m < 0) return 3;
+  if (n < 0) return 4;
+  if (k < 0 || k > order) return 5;
+  if (is_short(lda, in_rows(kind) ? k : order)) return 7;
+  if (is_short(ldc, m)) return 10;
+  return lwork != work_query && is_short(lwork, left ? n : m) ? 12 : 0;
+}
+
+/// `work` holds nb x k elements for the triangular factors, then widest_piece x nb for each thread.
+template <class T>
+void apply_by_blocks(const reflectors<T>& q, bool left, bool adjoint, matrix_view<T> c, int64_t nb, T* work,
+                     int64_t threads) {
+  // With the blocks B as larfb has them, Q = B(0) B(1) ... for reflectors in columns, and its adjoint for those in
+  // rows.
+  const bool adjoint_blocks = adjoint != in_rows(q.kind);
+  const bool first_block_first = left == adjoint_blocks;
+  const int64_t blocks = ceil_div(q.k, nb);
+
+  const auto apply_all = [&](range piece, T* scratch) {
+    for (int64_t step = 0; step < blocks; ++step) {
+      const range block = reflector_block(first_block_first ? step : blocks - 1 - step, nb, q.k);
+      const range reach = stored(q.kind, q.reach(block), q.length());
+      const matrix_view<T> part = left ? c.block(reach, piece) : c.block(piece, reach);
+      orvo_lapack_larfb(left ? 'L' : 'R', adjoint_blocks ? 'C' : 'N', direction_letter(q.kind), storage_letter(q.kind),
+                        part.rows, part.cols, block.size(), q.v(block).data, q.a.ld, work + block.first * nb, nb,
+                        part.data, c.ld, scratch, widest_piece);
+    }
+  };
+
+  std::atomic<int64_t> next_block{0};
+  lapack_region(threads, [&](int64_t thread, int64_t team) {
+    for (int64_t b = next_block++; b < blocks; b = next_block++) q.form_triangle(reflector_block(b, nb, q.k), work, nb);
+    team_barrier(team);
+    T* scratch = work + (q.k + thread * widest_piece) * nb;
+    in_blocks(split_ceil(left ? c.cols : c.rows, team, thread), widest_piece,
+              [&](range piece) { apply_all(piece, scratch); });
+  });
+}
+
+}  // namespace
+
+template <class T>
+int64_t orvo_lapack_orm(reflector_kind kind, char side, char trans, int64_t m, int64_t n, int64_t k, T* a, int64_t lda,
+                        const T* tau, T* c, int64_t ldc, T* work, int64_t lwork) {
+  const q_routine<T> name('M', kind);
+  if (const int64_t position = refused_by_ormqr<T>(kind, side, trans, m, n, k, lda, ldc, lwork))
+    return refuse<T>(name, position);
+  const int64_t threads = lapack_budget();
+  if (threads == 1) {
+    orvo_lapack_xorm(kind, side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork);
+    return 0;
+  }
+
+  const bool left = upper(side) == 'L';
+  const char options[] = {side, trans};
+  const auto query = [&](int64_t question) {
+    return orvo_lapack_ilaenv(question, routine_name<T>(name), {options, sizeof options}, m, n, k, -1);
+  };
+  const int64_t nb = query(ispec::block_size);
+  const int64_t least = left ? n : m;
+  const int64_t wanted = nb >= k ? least : std::max(least, (threads * widest_piece + k) * nb);
+  if (lwork == work_query || m == 0 || n == 0 || k == 0) {
+    store_work_size(work, lwork == work_query ? wanted : 1);
+    return 0;
+  }
+
+  work_buffer<T> own;
+  bool by_blocks = nb < k && nb >= std::max<int64_t>(2, query(ispec::least_block_size));
+  if (by_blocks && lwork < wanted) {
+    own = work_buffer<T>(wanted);
+    by_blocks = static_cast<bool>(own);
+  }
+  if (by_blocks) {
+    const int64_t order = left ? m : n;
+    const reflectors<T> q{kind, in_rows(kind) ? matrix_view<T>{a, k, order, lda} : matrix_view<T>{a, order, k, lda}, k,
+                          tau};
+    apply_by_blocks(q, left, upper(trans) != 'N', {c, m, n, ldc}, nb, own ? own.data() : work, threads);
+  } else {
+    orvo_lapack_orm2(kind, side, trans, m, n, k, a, lda, tau, c, ldc, work);
+  }
+  store_work_size(work, wanted);
+  return 0;
+}
+
+#define INSTANTIATE(p, T)                                                                                            \
+  template int64_t orvo_lapack_orm(reflector_kind, char, char, int64_t, int64_t, int64_t, T*, int64_t, const T*, T*, \
+                                   int64_t, T*, int64_t);
+ORVO_FOR_EACH_PRECISION(INSTANTIATE)
+
+#define EXPORT(p, kind, T)                                                                                          \
+  void orvo_lapack_##p##m##kind(const char* side, const char* trans, const int64_t* m, const int64_t* n,            \
+                                const int64_t* k, T* a, const int64_t* lda, const T* tau, T* c, const int64_t* ldc, \
+                                T* work, const int64_t* lwork, int64_t* info) {                                     \
+    *info = orvo_lapack_orm(reflector_kind::kind, *side, *trans, *m, *n, *k, a, *lda, tau, c, *ldc, work, *lwork);  \
+  }
+ORVO_FOR_EACH_Q(EXPORT)
