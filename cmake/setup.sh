@@ -1,7 +1,14 @@
-# Sourced by ./run and ./test: installs what is missing and builds. $preset names the configuration (CMakePresets.json).
+# Sourced by ./run, ./test and bench/run: installs what is missing and builds. $purpose says for which of them, $preset
+# names the configuration (CMakePresets.json).
+
+library_packages=(g++ cmake ninja-build clang-format pkg-config gfortran libopenblas64-serial-dev)
+test_packages=(libgtest-dev)
+bench_packages=(libbenchmark-dev libopenblas64-0-openmp)
 
 preset=${preset:-release}
-packages=(g++ cmake ninja-build libopenblas64-serial-dev libopenblas64-0-openmp gfortran libgtest-dev libbenchmark-dev)
+packages=("${library_packages[@]}")
+[ "$purpose" = test ] && packages+=("${test_packages[@]}")
+[ "$purpose" = bench ] && packages+=("${bench_packages[@]}")
 [ "$preset" = tsan ] && packages+=(clang-19 libclang-rt-19-dev libomp-19-dev)
 build_folder=build; [ "$preset" = release ] || build_folder+=-$preset
 
@@ -16,11 +23,12 @@ if (( ${#missing[@]} )); then
   DEBIAN_FRONTEND=noninteractive "${root[@]}" apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null
 fi
 
-# build TARGET: configures once, then builds what has changed; quiet unless something fails
+mkdir -p "$build_folder"
+log=$build_folder/build.log
+cmake --preset "$preset" >"$log" 2>&1 || { cat "$log"; exit 1; }  # each time: it may find more than before
+
+# build TARGET...: builds what has changed; quiet unless something fails
 build() {
-  local log=$build_folder/build.log
-  mkdir -p "$build_folder"
-  { [ -f "$build_folder/build.ninja" ] || cmake --preset "$preset"; } >"$log" 2>&1 || { cat "$log"; return 1; }
-  echo "building $1"
-  ninja -C "$build_folder" "$1" >"$log" 2>&1 || { grep -vE '^\[[0-9]+/[0-9]+\]' "$log" | tail -n 60; return 1; }
+  echo "building $*"
+  ninja -C "$build_folder" "$@" >"$log" 2>&1 || { grep -vE '^\[[0-9]+/[0-9]+\]' "$log" | tail -n 60; return 1; }
 }

@@ -1,0 +1,29 @@
+#!/usr/bin/env bash
+# headers.sh BUILD_FOLDER: each header compiles alone, as C11 and as C++, in the sources and as it is installed; and
+# each name that the layer or the front exports is spelled out in a prototype of the installed ones.
+set -euo pipefail
+build=$1
+root=$(cd "$(dirname "$0")/../.." && pwd)
+strict=(-fsyntax-only -Wall -Wextra -Wpedantic -Werror)
+
+for include in "$root/include" "$build/include"; do
+  find "$include" -name '*.h' | while read -r header; do
+    program=$(printf '#include "%s"\nint main(void) { return 0; }' "$header")
+    cc -x c -std=c11 "${strict[@]}" -I "$include" - <<<"$program"
+    c++ -x c++ -std=c++11 "${strict[@]}" -I "$include" - <<<"$program"
+  done
+done
+
+exported=$(nm -D --defined-only "$build/liborvo_tavrin_thread.so" "$build/liborvo.so" | awk 'NF == 3 { print $3 }' | sort -u)
+spelled_out=$(grep -rhoE '\borvo_\w+\(' "$build/include" | tr -d '(' | sort -u)
+missing=$(comm -23 <(echo "$exported") <(echo "$spelled_out"))
+if [ -n "$missing" ]; then
+  printf 'exported, but in no header:\n%s\n' "$missing" >&2
+  exit 1
+fi
+{  # and not in a comment only
+  find "$build/include" -name '*.h' -printf '#include "%p"\n'
+  echo 'void all(void) {'
+  sed 's/.*/(void)&;/' <<<"$exported"
+  echo '}'
+} | cc -x c -std=c11 -fsyntax-only -I "$build/include" -
