@@ -1,7 +1,8 @@
 #!/usr/bin/env bash
 # expand_header.sh CC SOURCE TARGET: a public header as it is installed. In the sources each routine is declared once, by
 # a macro over the table of types; a user wants to find orvo_blas_daxpy by its name. So the preprocessor expands these
-# macros, and leaves the comments, the other directives and the constants as they are.
+# macros, and leaves the comments, the other directives and the constants as they are. Only comments with //
+# go too: they are about the macros.
 set -euo pipefail
 cc=$1 source=$2 target=$3
 root=$(cd "$(dirname "$0")/.." && pwd)
@@ -18,6 +19,7 @@ constant='^#define +[A-Za-z0-9_]+( +[(]?-?[0-9].*| *)$'  # also an include guard
     grep -v '^#define ORVO_API ' | grep -vFf <(sed -nE 's/^(#define ORVO_\w+[( ]).*/\1/p' "$source"; echo '#none')
   # what the preprocessor must not see goes behind a mark
   awk -v constant="$constant" '
+    /^\/\// { next }
     !continued && (/^$/ || $0 ~ constant || /^#/ && !/^#(define|undef) /) { print "@" $0; next }
     { print; continued = /\\$/ }' "$source"
 } | "$cc" -E -P -C -undef -nostdinc -ffreestanding -x c - | sed -e '/^ *$/d' -e 's/^@//' -e 's/; *ORVO_API /;\nORVO_API /g' |

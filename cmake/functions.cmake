@@ -15,6 +15,10 @@ endfunction()
 function(orvo_floor name)
   cmake_parse_arguments(PARSE_ARGV 1 floor "" "ARCHIVE;OVER" SOURCES)
   set(objects ${floor_ARCHIVE}_objects)
+  if(NOT floor_SOURCES)  # ORVO_WITHOUT has left none
+    set(floor_SOURCES ${CMAKE_BINARY_DIR}/empty.cpp)
+    file(CONFIGURE OUTPUT ${floor_SOURCES} CONTENT "")
+  endif()
   add_library(${objects} OBJECT ${floor_SOURCES})
   target_link_libraries(${objects} PUBLIC orvo_options)
 

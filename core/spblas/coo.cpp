@@ -62,7 +62,12 @@ void orvo_spblas_coo_mmout_par(orvo_spblas_kernel_code code, const orvo_spblas_c
       const T* __restrict x = b.at(0, q);
       T* __restrict y = c.at(0, q);
       for_each_chosen(
-          entries, [&](int64_t p) { return targets.holds(d.target[p]) & d.distances.holds(high[p] - low[p]); },
+          entries,
+          [&](int64_t p) {
+            const bool in_rows = targets.holds(d.target[p]);
+            const bool in_triangle = d.distances.holds(high[p] - low[p]);
+            return in_rows & in_triangle;  // no branch
+          },
           [&](int64_t p) {
             const T value = d.alpha * (d.conj ? orvo::conjugate(a.val[p]) : a.val[p]);
             y[(int64_t{d.target[p]} - a.base) * c.row_step] += value * x[(int64_t{d.source[p]} - a.base) * b.row_step];

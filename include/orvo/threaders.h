@@ -50,14 +50,14 @@ ORVO_DECLARE_LOOP_THREADERS(df)
  * element costs, and keeps small calls on few threads. Kernels keep their error callback, mode and status per thread;
  * `module` is the loaded module (dlopen) with the functions orvo_vml_kernel_GetMode and so on that carry them over. */
 
-/* The arguments of each shape of kernel; A is the type of the inputs, R that of the results. */
+// The arguments of each shape of kernel; A is the type of the inputs, R that of the results.
 #define ORVO_VML_1I_1O(A, R) const A *a, R *r
 #define ORVO_VML_2I_1O(A, R) const A *a, const A *b, R *r
 #define ORVO_VML_1I_2O(A, R) const A *a, R *r1, R *r2
 #define ORVO_VML_1I_SCALAR_1O(A, R) const A *a, A s, R *r
 #define ORVO_VML_2I_4SCALARS_1O(A, R) const A *a, const A *b, A s1, A s2, A s3, A s4, R *r
 
-/* X(name, shape, A, R) */
+// X(name, shape, A, R)
 #define ORVO_FOR_EACH_VML_THREADER(X)                           \
   X(s_1i_1o, 1I_1O, float, float)                               \
   X(d_1i_1o, 1I_1O, double, double)                             \

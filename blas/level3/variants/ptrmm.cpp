@@ -12,7 +12,8 @@
 /// Threads for `count` right-hand sides, each of which meets the whole triangle
 static int64_t ptrmm_threads(bool left, int64_t order, int64_t count) {
   const int64_t threads = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
-  const double work = static_cast<double>(order) * (order + 1) * (count / threads);
+  const int64_t share = count / threads;
+  const double work = static_cast<double>(order) * (order + 1) * share;
   return work >= (left ? 12000 : 200000) ? threads : 1;
 }
 
