@@ -1,8 +1,8 @@
 // An operand of a matrix product that is kept for many products: alpha op(X) behind a header, in one of two forms. The
 // header tells which, so a packed operand serves every product of the same sizes, whatever the settings are by then.
 //
-//   plain    one matrix, with a leading dimension that suits the caches
-//   panels   one matrix for each stretch of block_k of the depth, depth first, where the core lets threads share panels
+//   plain    one matrix, with a leading dimension that suits the caches: what the older generation packs
+//   panels   one matrix for each stretch of block_k of the depth, depth first
 #pragma once
 
 #include "core/types.hpp"

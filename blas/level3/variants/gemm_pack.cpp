@@ -26,7 +26,7 @@ T* panel_at(const orvo_blas_panels_header& header, range depth, int64_t first) {
   return panels + depth.first * header.padded_extent + first * depth.size();
 }
 
-/// The call in the core's records, with kernels for panels that all threads read
+/// The call in the core's records, with its kernels
 template <class T>
 level3_call<T> describe(const char& transa, const char& transb, const gemm_shape& s, T alpha, const T* a, int64_t lda,
                         const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
@@ -34,7 +34,6 @@ level3_call<T> describe(const char& transa, const char& transb, const gemm_shape
                       orvo_blas_describe(a, s.m, s.k, lda, transa), orvo_blas_describe(b, s.k, s.n, ldb, transb),
                       orvo_blas_describe_plain(c, s.m, s.n, ldc, 0),
                       orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS));
-  call.info.compute_mode = mode_shared_ab;
   call.choose_kernels();
   return call;
 }
@@ -46,11 +45,10 @@ void orvo_blas_gemm_pack(char identifier, char trans, const gemm_shape& shape, T
                          T* packed) {
   const bool is_a = upper(identifier) == 'A';
   if (!is_a && upper(identifier) != 'B') return;
-  const level3_call<T> call = describe<T>(trans, trans, shape, alpha, x, ldx, x, ldx, T(1), nullptr, shape.m);
-  const bool panels = orvo_blas_get_kernel_api_version() == 2 && call.info.compute_mode == mode_shared_ab;
-  if (!panels || std::min({shape.m, shape.n, shape.k}) < 1)
+  if (orvo_blas_get_kernel_api_version() != 2 || std::min({shape.m, shape.n, shape.k}) < 1)
     return orvo_blas_xgemm_pack(identifier, trans, shape.m, shape.n, shape.k, alpha, x, ldx, packed);
 
+  const level3_call<T> call = describe<T>(trans, trans, shape, alpha, x, ldx, x, ldx, T(1), nullptr, shape.m);
   const orvo_blas_kernel_map& map = call.kernels.map;
   orvo_blas_gemm_buffers<T> sizes;
   orvo_blas_gemm_initialize_buffers(call.a, call.b, map, sizes);
@@ -141,7 +139,8 @@ void gemm_omp_compute_driver_v2(const level3_call<T>& call, const operand<T>& a,
   const auto tile = [](int64_t total, int64_t size, int64_t i) {
     return range{i * size, std::min(total, (i + 1) * size)};
   };
-  orvo::run_team(std::min<int64_t>(call.info.max_threads, tasks), [&](int64_t thread, int64_t team) {
+  const int64_t threads = gemm_num_threads<T>(call.info.cpu_code, call.info.max_threads, {m, n, k});
+  orvo::run_team(std::min(threads, tasks), [&](int64_t thread, int64_t team) {
     const auto for_own_tasks = [&](auto&& body) {
       for (int64_t t = thread; t < tasks; t += team)
         body(tile(m, tiling.tile_m, t % down), tile(n, tiling.tile_n, t % tiles / down), t / tiles);

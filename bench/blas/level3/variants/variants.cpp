@@ -1,10 +1,9 @@
 // The variants of the matrix products beside what they stand for; a ratio above 1 says that the variant pays.
-//   variants [batch] [3m] [pack] [panels] [mixed] [ptrmm]      (default: all)
+//   variants [batch] [3m] [pack] [mixed] [ptrmm]      (default: all)
 #include <algorithm>
 #include <string>
 
 #include "bench/support/ratio.hpp"
-#include "core/blas/test_seam.h"
 #include "core/types.hpp"
 #include "orvo/blas.h"
 #include "orvo/serv.h"
@@ -117,15 +116,13 @@ int main(int argc, char** argv) {
       three_products("cgemm3m", orvo_blas_cgemm3m, orvo_blas_cgemm, n);
       three_products("zgemm3m", orvo_blas_zgemm3m, orvo_blas_zgemm, n);
     }
-  for (const char* form : {"pack", "panels"})
+  if (wanted("pack"))
     for (const char* letters : {"NN", "TT"}) {
-      if (!wanted(form)) continue;
-      orvo_blas_seam.packed_modes = form == std::string("panels");
       packed(letters, 16, 2000, 2000, 0);
       packed(letters, 1000, 1000, 1000, 24);
       packed(letters, 2048, 2048, 2048, 0);
     }
-  orvo_blas_seam = {};
+
   if (wanted("mixed"))
     for (const int64_t n : {50, 300, 1000}) mixed(n);
   if (wanted("ptrmm"))

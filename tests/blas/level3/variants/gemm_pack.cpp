@@ -79,7 +79,7 @@ TYPED_TEST(gemm_pack, in_panels) {
       const product_case<T> p(letters[0], letters[1], size, T(2), T(letters[0] == 'N' ? 0 : 0.5));
       const auto packed = [&](char identifier, T alpha, int threads, bool panels) {
         with_threads budget(threads);
-        blas->packed_modes = panels;
+        blas->api_version = panels ? 2 : 1;
         return std::make_unique<packed_operand<T>>(identifier, p, alpha);
       };
       const auto a = packed('A', 2, 8, true), b = packed('B', 2, 3, true);
