@@ -24,12 +24,19 @@ class memory_store final : public factor_store<T, I> {
 
  private:
   void allocate();
+  void unscale_pivots(T* pivots) const;
 
   const problem<T, I>& problem_;
   work_buffer<T> l_values_, u_values_;             // without U, one value stands for it
   work_buffer<I> col_factor_data_, col_fct_data_;  // a scalar row each; Cholesky leaves them at "no interchange"
   work_buffer<T> schur_;
   work_buffer<T> matrix_diagonal_, factor_diagonal_;
+
+  // The factorization's work space
+  work_buffer<int64_t> row_maps_, rel_rows_;
+  work_buffer<T> work_;
+  work_buffer<I> super_done_, ready_queue_;
+  bool allocated_ = false;
   array<T> solve_work_;  // both are kept between solves, to spare the page faults
   array<I> solve_marks_;
 };

@@ -7,7 +7,10 @@
 #ifndef ORVO_PDS_H
 #define ORVO_PDS_H
 
+#include "orvo/pds_analysis.h"
 #include "orvo/pds_copies.h"
+#include "orvo/pds_factor.h"
+#include "orvo/pds_refine.h"
 #include "orvo/pds_solve.h"
 
 ORVO_BEGIN_DECLS

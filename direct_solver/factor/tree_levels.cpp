@@ -1,0 +1,121 @@
+// The factorization by tree levels. At each level a group of threads has a range of panels, which its workers take from
+// a queue that the group's leader makes; a barrier of the whole team separates the levels.
+//
+//     level 1     [          all threads: the separators          ]
+//     level 0     [ group 0: one half ] [ group 1: the other half ]
+#include <memory>
+
+#include "core/direct_solver/ready_queue.hpp"
+#include "core/serv/work_buffer.hpp"
+#include "direct_solver/factor/schemes.hpp"
+#include "direct_solver/factor/tree_plan.hpp"
+#include "orvo/serv.h"
+
+namespace orvo::pds {
+namespace {
+
+/// A range of panels, and what the group that factors it shares
+struct group_task {
+  range panels = {0, 0};
+  barrier_cell barrier;
+  panel_counter queue;
+  factor_status status;
+};
+
+template <class T, class I>
+class tree_scheme {
+ public:
+  tree_scheme(const factor_call<T, I>& call, const tree_options<I>& options)
+      : call_(call),
+        options_(options),
+        layout_{call.job.structure, call.values},
+        progress_(call.total_work, call.print_percent) {
+    const folded_tree<I> tree = fold_subtrees(options.subtree_bounds, options.num_subtrees);
+    leaves_ = tree.leaves;
+    for (int64_t g = 0; g < leaves_; ++g)
+      bottom_[g].panels = orvo_pds_get_ddist_bounds(tree.pairs.data(), leaves_, g, 0);
+    if (leaves_ > 1) top_.panels = orvo_pds_get_ddist_bounds(tree.pairs.data(), leaves_, 0, 1);
+  }
+
+  factor_result run() {
+    const int64_t budget = orvo_serv_get_max_threads();
+    const work_buffer<lane_cell> cells(budget);
+    if (!cells) return {status_no_memory, {}};
+    std::uninitialized_value_construct_n(cells.data(), budget);
+    std::fill_n(call_.job.super_done, call_.job.structure.num_supernodes, I{0});
+
+    progress_.open();
+    run_team(plan_tree_team(budget, budget, leaves_).threads, [&](int64_t thread, int64_t team) {
+      const tree_team plan = plan_tree_team(budget, team, leaves_);
+      if (thread >= plan.threads) return team_barrier(team);
+      const int64_t worker = thread / plan.lanes;
+      panel_step<T, I> step(call_.job, call_.work[worker], lanes(cells[worker], plan.lanes, thread % plan.lanes));
+
+      const int64_t group_size = plan.threads / plan.groups;
+      for (int64_t g = thread / group_size; g < leaves_; g += plan.groups)
+        factor_range(bottom_[g], step, thread, group_size, worker);
+      // Behind the barrier the lower level's status no longer changes, so all threads decide alike.
+      team_barrier(team);
+      if (bottom_status() == 0) factor_range(top_, step, thread, plan.threads, worker);
+      merge_counts(step.counts(), counts_);
+    });
+    progress_.close();
+    return {bottom_status() != 0 ? bottom_status() : top_.status.get(), counts_};
+  }
+
+ private:
+  int64_t bottom_status() const { return bottom_[bottom_[0].status.failed() ? 0 : 1].status.get(); }
+
+  void factor_range(group_task& task, panel_step<T, I>& step, int64_t thread, int64_t group_size, int64_t worker) {
+    if (task.panels.empty()) return;
+    const int64_t member = thread % group_size;
+    if (member == 0)
+      fill_ready_queue(task.panels, options_.super_parent, options_.ready_queue, call_.work[worker].rel_rows);
+    group_barrier(task.barrier, member, group_size);
+
+    // Panels before the range were done at the level below.
+    const auto rule_for = [&](int64_t source) {
+      return source >= task.panels.first ? source_rule::await : source_rule::take;
+    };
+    while (const int64_t s = step.team().agree([&] { return next_panel(task, step); })) {
+      const panel_view<T, I> panel = layout_(s);
+      step.load(panel);
+      if (step.update(s, panel, layout_, rule_for, task.status)) step.factor(panel, task.status);
+      step.finish(s);
+      if (step.team().leads()) progress_.add(panel);
+      if (thread == 0 && progress_.tell()) task.status.fail(status_failed);
+    }
+  }
+
+  /// The next panel to work on, or 0. After a failure the rest of the queue is only marked as done.
+  int64_t next_panel(group_task& task, const panel_step<T, I>& step) const {
+    for (;;) {
+      const int64_t position = task.panels.first + orvo_pds_get_jpanel(task.queue);
+      if (position >= task.panels.last) return 0;
+      const int64_t s = std::abs(options_.ready_queue[position - 1]);
+      if (!task.status.failed()) return s;
+      step.finish(s);
+    }
+  }
+
+  const factor_call<T, I>& call_;
+  const tree_options<I>& options_;
+  const panel_layout<T, I> layout_;
+  int64_t leaves_;
+  group_task bottom_[2], top_;
+  progress_report progress_;
+  pivot_counts counts_;
+};
+
+}  // namespace
+
+template <class T, class I>
+factor_result orvo_pds_blkl_omp_zep(const factor_call<T, I>& call, const tree_options<I>& options) {
+  return tree_scheme<T, I>(call, options).run();
+}
+
+#define INSTANTIATE(T, I) \
+  template factor_result orvo_pds_blkl_omp_zep(const factor_call<T, I>&, const tree_options<I>&);
+ORVO_PDS_FOR_EACH_TYPE(INSTANTIATE)
+
+}  // namespace orvo::pds
