@@ -67,22 +67,26 @@ int64_t orvo_lapack_orm(reflector_kind kind, char side, char trans, int64_t m, i
   const q_routine<T> name('M', kind);
   if (const int64_t position = refused_by_ormqr<T>(kind, side, trans, m, n, k, lda, ldc, lwork))
     return refuse<T>(name, position);
+  const bool left = upper(side) == 'L';
+  const int64_t least = left ? n : m;
+  if (m == 0 || n == 0 || k == 0) {
+    store_work_size(work, lwork == work_query ? least : 1);
+    return 0;
+  }
   const int64_t threads = lapack_budget();
   if (threads == 1) {
     orvo_lapack_xorm(kind, side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork);
     return 0;
   }
 
-  const bool left = upper(side) == 'L';
   const char options[] = {side, trans};
   const auto query = [&](int64_t question) {
     return orvo_lapack_ilaenv(question, routine_name<T>(name), {options, sizeof options}, m, n, k, -1);
   };
   const int64_t nb = query(ispec::block_size);
-  const int64_t least = left ? n : m;
   const int64_t wanted = nb >= k ? least : std::max(least, (threads * widest_piece + k) * nb);
-  if (lwork == work_query || m == 0 || n == 0 || k == 0) {
-    store_work_size(work, lwork == work_query ? wanted : 1);
+  if (lwork == work_query) {
+    store_work_size(work, wanted);
     return 0;
   }
 

@@ -57,7 +57,7 @@ class with_reports {
 /// What with_reports holds after one report from a routine, named without its precision letter
 template <class T>
 std::string report_of(std::string_view stem, int64_t position) {
-  return routine_name<T>(stem).c_str() + (" " + std::to_string(position) + ";");
+  return std::string(routine_name<T>(stem)).append(" ").append(std::to_string(position)).append(";");
 }
 
 /// Asks to stop at every report of progress from `step` on.
