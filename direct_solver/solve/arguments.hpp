@@ -15,6 +15,11 @@ struct variable_block_arrays {
   const int64_t* blk_start = nullptr;
 };
 
+/// Here every `factor_kind` but 2 is Cholesky, and every `sym_kind` but 1 Hermitian.
+constexpr factor_form form_from_arguments(int64_t unsym, int64_t factor_kind, int64_t pivot_kind, int64_t sym_kind) {
+  return factor_form::from_switches(unsym, factor_kind == 2 ? 2 : 0, pivot_kind, sym_kind == 1 ? 1 : -1);
+}
+
 template <class T, class I>
 solve_factor<T, I> factor_from_arguments(factor_form form, int64_t transpose_mode, factor_structure<I> structure,
                                          variable_block_arrays blocks, factor_values<const T, I> values,
@@ -29,15 +34,14 @@ solve_factor<T, I> factor_from_arguments(factor_form form, int64_t transpose_mod
 }  // namespace orvo::pds
 
 /// The factor, from the parameters that both schemes name alike
-#define ORVO_PDS_FACTOR_FROM_ARGUMENTS(T, I, blocks)                                                                  \
-  factor_from_arguments<T, I>(factor_form::from_switches(*unsym, *factor_kind, *pivot_kind, *sym_kind == 1 ? 1 : -1), \
-                              *transposed,                                                                            \
-                              {.n = *n_block_rows,                                                                    \
-                               .num_supernodes = *n_supernodes,                                                       \
-                               .block_size = *block_size,                                                             \
-                               .super_first_col = sn_start,                                                           \
-                               .super_rows_start = sn_row_ptr,                                                        \
-                               .super_rows = row_index,                                                               \
-                               .l_col_start = col_ptr,                                                                \
-                               .u_col_start = u_col_ptr},                                                             \
+#define ORVO_PDS_FACTOR_FROM_ARGUMENTS(T, I, blocks)                                                          \
+  factor_from_arguments<T, I>(form_from_arguments(*unsym, *factor_kind, *pivot_kind, *sym_kind), *transposed, \
+                              {.n = *n_block_rows,                                                            \
+                               .num_supernodes = *n_supernodes,                                               \
+                               .block_size = *block_size,                                                     \
+                               .super_first_col = sn_start,                                                   \
+                               .super_rows_start = sn_row_ptr,                                                \
+                               .super_rows = row_index,                                                       \
+                               .l_col_start = col_ptr,                                                        \
+                               .u_col_start = u_col_ptr},                                                     \
                               blocks, {l_values, u_values, ipiv, ipiv_t}, *max_sn_rows)
