@@ -21,7 +21,7 @@ ORVO_CORE_API void orvo_lapack_larfb(char side, char trans, char direct, char st
 // A reflector from plain products. One pass over a panel gives x^H x and the products of x with the other columns; if
 // none of them has overflowed or vanished, the reflector and its effect follow without another pass.
 
-/// The step flag: 1 if any of the products is not finite or lies below tol in modulus, zero included; otherwise 0
+/// The step flag: 1 if any of the products is not finite or lies below tol in |re| + |im|, zero included; otherwise 0
 template <class T>
 ORVO_CORE_API int64_t orvo_lapack_checkvec(int64_t n, const T* products, orvo::real_of<T> tol);
 /// The reflector of larfg, given x^H x. Returns s, with v = s x: with the flag 0 x stays as it is; with the flag 1
@@ -32,10 +32,6 @@ ORVO_CORE_API T orvo_lapack_larfgn(int64_t n, T* alpha, T* x, int64_t incx, T xn
 /// alpha.
 template <class T>
 ORVO_CORE_API void orvo_lapack_dfirstval(int64_t n, T* products, const T* row, int64_t lda, T s, T tau);
-/// Applies a reflector to some rows of a panel, whose column 0 holds x: scales x by coef[0] = s if the flag is 0, then
-/// adds v conj(coef[c]) to each further column c. In the diagonal row, if it is the first of these, v is 1.
-template <class T>
-ORVO_CORE_API void orvo_lapack_larfser(int64_t flag, bool holds_diagonal, orvo::matrix_view<T> rows, const T* coef);
 
 namespace orvo {
 

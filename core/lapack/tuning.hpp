@@ -21,8 +21,17 @@ namespace orvo {
 /// The questions that most routines ask
 namespace ispec {
 inline constexpr int64_t block_size = 1, least_block_size = 2, crossover = 3;
-inline constexpr int64_t may_thread = 19;  // 0 keeps the call on one thread
+inline constexpr int64_t panel_weight = 12;  // what a panel costs its thread, in 32nds of the panel's update
+inline constexpr int64_t look_ahead = 17, widest_run = 18;  // of a panel graph
+inline constexpr int64_t may_thread = 19;                   // 0 keeps the call on one thread
+inline constexpr int64_t team_size = 20;
 }  // namespace ispec
+
+/// The questions to "GEQRF_LUT"
+namespace geqrf_code {
+inline constexpr int64_t widest_panel = 2, first_panel = 3;
+inline constexpr int64_t team_sizes[] = {0, 7, 1, 8};  // the size of a team divides all these answers
+}  // namespace geqrf_code
 
 /// The query for a routine without options, named without its precision letter
 template <class T>

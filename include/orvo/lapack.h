@@ -16,7 +16,9 @@
 
 #include "orvo/lapack/auxiliary.h"
 #include "orvo/lapack/cholesky.h"
+#include "orvo/lapack/lu.h"
 #include "orvo/lapack/q.h"
+#include "orvo/lapack/qr.h"
 #include "orvo/lapack/solve.h"
 
 #define ORVO_LAPACK_STOPPED (-1002)

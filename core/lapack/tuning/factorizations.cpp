@@ -1,0 +1,67 @@
+// Tuning answers of LU and QR. The matrix is n1 x n2, and n3 is the thread budget unless said otherwise.
+#include "core/lapack/tuning.hpp"
+
+namespace orvo {
+namespace {
+
+/// m n min(m, n), in real products
+double work_of(const tuning_query& q) {
+  return static_cast<double>(q.n1) * static_cast<double>(q.n2) * static_cast<double>(std::min(q.n1, q.n2)) *
+         (q.is_complex() ? 4 : 1);
+}
+
+/// Where the budget isn't told
+int64_t threads_of(const tuning_query& q) { return q.n3 < 1 ? 8 : q.n3; }
+
+/// The chain of panels and their last updates is serial, and hides behind the other updates only while there are about
+/// five panels a thread:   8 threads, n = 1000 -> 24, 4000 -> 96
+int64_t panel_width(const tuning_query& q) {
+  const int64_t width = std::clamp<int64_t>(q.n2 / (5 * threads_of(q)) / 8 * 8, 16, 192);
+  return std::min(width, std::min(q.n1, q.n2) / 2);
+}
+
+tuning_answer getrf_answer(const tuning_query& q) {
+  constexpr double work_for_threads = 4e6;
+  switch (q.ispec) {
+    // Without a budget: the most columns for one thread. With one: for the look-ahead scheme, which is never the
+    // fastest.
+    case ispec::crossover: return q.n3 < 1 && work_of(q) <= work_for_threads ? q.n2 : 0;
+    case ispec::block_size: return panel_width(q);
+    case ispec::panel_weight: return 8;
+    case ispec::look_ahead: return 2;
+    // A wide matrix has very many narrow panels.
+    case ispec::widest_run:
+      return std::max<int64_t>(4, q.n2 / (16 * threads_of(q) * std::max<int64_t>(panel_width(q), 1)));
+    case ispec::team_size: return 1;
+    default: return {};
+  }
+}
+const tuning_row getrf_row("GETRF", getrf_answer);
+
+/// n3 is the number of subdiagonals.
+tuning_answer gbtrf_answer(const tuning_query& q) {
+  if (q.ispec != ispec::block_size) return {};
+  if (q.n3 < 16) return 1;
+  return std::min<int64_t>(q.n3, q.n3 < 256 ? 32 : 64);
+}
+const tuning_row gbtrf_row("GBTRF", gbtrf_answer);
+
+tuning_answer geqrf_answer(const tuning_query& q) {
+  constexpr double work_for_threads = 5e5;
+  if (q.ispec == ispec::crossover) return work_of(q) <= work_for_threads ? std::numeric_limits<int64_t>::max() : 0;
+  if (q.ispec == ispec::block_size) return panel_width(q);
+  return {};
+}
+const tuning_row geqrf_row("GEQRF", geqrf_answer);
+
+/// A tall matrix has too few panels for the threads: they form one team and divide the rows.
+tuning_answer geqrf_table_answer(const tuning_query& q) {
+  const bool tall = q.n1 >= 4000 && q.n2 < 40 * q.n3;
+  if (q.ispec == geqrf_code::widest_panel) return tall ? std::min<int64_t>(32, q.n2 / 2) : panel_width(q);
+  if (q.ispec == geqrf_code::first_panel) return tall ? 8 : 16;
+  return tall ? q.n3 : 1;
+}
+const tuning_row geqrf_table_row("GEQRF_LUT", geqrf_table_answer);
+
+}  // namespace
+}  // namespace orvo

@@ -1,0 +1,131 @@
+// geqrf: A = Q R. A tiny matrix is factored one reflector at a time, a small one by the sequential kernel, any other by
+// teams on a panel graph (geqrf_region.cpp). gelqf, A = L Q, has no threads.
+#include <numeric>
+
+#include "core/blas/gemm_services.hpp"
+#include "core/lapack/qr.hpp"
+#include "lapack/frame.hpp"
+#include "lapack/qr/factor.hpp"
+
+using namespace orvo;
+
+namespace {
+
+/// Above this min(m, n) the team product is offered the panels.
+constexpr int64_t large_order = 7500;
+/// The size of the work array counts so many bytes a thread for the records of the teams. They aren't laid there, since
+/// a caller's array need not be aligned for them.
+constexpr int64_t record_bytes = 768;
+
+template <class T>
+int64_t orvo_lapack_ilaenv_lut(int64_t code, int64_t m, int64_t n, int64_t threads) {
+  return tuned<T>(code, "GEQRF_LUT", m, n, threads);
+}
+
+template <class T>
+int64_t team_size(int64_t m, int64_t n, int64_t threads) {
+  int64_t common = threads;
+  for (const int64_t code : geqrf_code::team_sizes)
+    common = std::gcd(common, std::min(orvo_lapack_ilaenv_lut<T>(code, m, n, threads), threads));
+  for (const int64_t size : {32, 24, 18, 16, 12, 8, 6, 4, 2})
+    if (common % size == 0) return size;
+  return 1;
+}
+
+template <class T>
+qr_plan plan_geqrf(int64_t m, int64_t n, int64_t threads) {
+  constexpr int reproducibility_off = 1;
+  const bool older_processor = processor_class() < team_processor_class;
+  const bool very_tall = m >= 10000 && 20 * n <= m;
+  qr_plan plan = {};
+  plan.threads = threads;
+  plan.widest_run = older_processor && orvo_serv_cbwr_get(1) == reproducibility_off ? 2 : 1;
+  plan.large = orvo_blas_get_kernel_api_version() > 1 && std::min(m, n) > large_order;
+  if (older_processor && !very_tall) {
+    plan.width = std::max<int64_t>(tuned<T>(ispec::block_size, "GEQRF", m, n, threads), 1);
+    plan.first_width = plan.width;
+    plan.team_size = 1;
+  } else {
+    plan.width = std::max<int64_t>(orvo_lapack_ilaenv_lut<T>(geqrf_code::widest_panel, m, n, threads), 1);
+    plan.first_width =
+        std::clamp<int64_t>(orvo_lapack_ilaenv_lut<T>(geqrf_code::first_panel, m, n, threads), 1, plan.width);
+    plan.team_size = team_size<T>(m, n, threads);
+  }
+  return plan;
+}
+
+// Each road factors the matrix, unless the call is a query, and says how much work it would like.
+
+struct road_result {
+  int64_t work_size;
+  bool stopped = false;
+};
+
+template <class T>
+road_result tiny_road(matrix_view<T> a, T* tau, T* work, int64_t lwork, int64_t threads) {
+  constexpr int64_t narrow = 10;  // reflectors that never get threads
+  const int64_t n = a.cols, size = std::min(a.rows, n) > narrow ? n * threads : n;
+  if (lwork == work_query) return {size};
+  if (a.rows > n)
+    orvo_lapack_geqrf_pfnr(a.rows, n, a.data, a.ld, tau, work, std::min(lwork, size));
+  else
+    orvo_lapack_geqr2(a, tau, work);
+  return {size};
+}
+
+template <class T>
+road_result sequential_road(matrix_view<T> a, T* tau, T* work, int64_t lwork) {
+  if (lwork != work_query) orvo_lapack_xgeqrf(a, tau, work, lwork);
+  return {orvo_lapack_xgeqrf_work(a.rows, a.cols)};
+}
+
+template <class T>
+road_result team_road(const qr_plan& plan, matrix_view<T> a, T* tau, T* work, int64_t lwork) {
+  const int64_t needed = plan.work(std::min(a.rows, a.cols));
+  const int64_t size = std::max(needed + record_bytes * plan.threads / int64_t{sizeof(T)} + 1, a.cols);
+  if (lwork == work_query) return {size};
+
+  const auto allocated = lwork < needed ? work_buffer<T>(needed) : work_buffer<T>();
+  T* const areas = lwork < needed ? allocated.data() : work;
+  const qr_outcome outcome = areas ? factor_qr_in_teams(plan, a, tau, areas) : qr_outcome::no_memory;
+  if (outcome == qr_outcome::no_memory) orvo_lapack_xgeqrf(a, tau, work, lwork);
+  return {size, outcome == qr_outcome::stopped};
+}
+
+template <class T>
+road_result take_road(matrix_view<T> a, T* tau, T* work, int64_t lwork) {
+  const int64_t m = a.rows, n = a.cols, k = std::min(m, n);
+  if (k == 0) return {1};
+  const int64_t threads = lapack_budget();
+  if (k <= 32 && std::max(m, n) <= 50) return tiny_road(a, tau, work, lwork, threads);
+
+  if (tuned<T>(ispec::crossover, "GEQRF", m, n, threads) > k) {
+    const road_result result = sequential_road(a, tau, work, lwork);
+    return threads > 1 && m > n ? road_result{std::min<int64_t>(threads, 16) * n} : result;
+  }
+  const qr_plan plan = plan_geqrf<T>(m, n, threads);
+  if (threads == 1 || plan.ldt() == 1 || k <= plan.first_width) return sequential_road(a, tau, work, lwork);
+  return team_road(plan, a, tau, work, lwork);
+}
+
+}  // namespace
+
+template <class T>
+int64_t orvo_lapack_geqrf(int64_t m, int64_t n, T* a, int64_t lda, T* tau, T* work, int64_t lwork) {
+  if (const int64_t position = refused_by_geqrf(m, n, lda, lwork)) return refuse<T>("GEQRF", position);
+  const road_result result = take_road<T>({a, m, n, lda}, tau, work, lwork);
+  store_work_size(work, result.work_size);
+  return result.stopped ? ORVO_LAPACK_STOPPED : 0;
+}
+
+#define EXPORT(p, T)                                                                                         \
+  template int64_t orvo_lapack_geqrf(int64_t, int64_t, T*, int64_t, T*, T*, int64_t);                        \
+  void orvo_lapack_##p##geqrf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau, T* work, \
+                              const int64_t* lwork, int64_t* info) {                                         \
+    *info = orvo_lapack_geqrf(*m, *n, a, *lda, tau, work, *lwork);                                           \
+  }                                                                                                          \
+  void orvo_lapack_##p##gelqf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau, T* work, \
+                              const int64_t* lwork, int64_t* info) {                                         \
+    *info = orvo_lapack_xgelqf(*m, *n, a, *lda, tau, work, *lwork);                                          \
+  }
+ORVO_FOR_EACH_PRECISION(EXPORT)
