@@ -20,23 +20,28 @@ namespace {
 /// A block of up to this order is factored column by column.
 constexpr int64_t leaf = 32;
 
-/// A small block as a lower triangle with whole registers in every column, zero outside the triangle
+/// A small block as a lower triangle with whole registers in every column
 template <class T>
 struct leaf_block {
   static constexpr int64_t group = 2 * pack<T>::size;  // rows that are updated together
   int64_t n;
-  alignas(64) T l[leaf][leaf];  // l[column][row]
+  union {                         // or complex numbers would all be set to zero first
+    alignas(64) T l[leaf][leaf];  // l[column][row]
+  };
+  real_of<T> diagonal[leaf];  // apart: a number stored into a column would hold up the next load of its register
 
   leaf_block(bool upper, int64_t order, const T* a, int64_t lda) : n(order) {
     for (int64_t j = 0; j < n; ++j) {
-      std::fill_n(l[j], leaf, T(0));
+      // the two groups that the column fills only in part
+      std::fill_n(l[j] + j / group * group, group, T(0));
+      std::fill_n(l[j] + (n - 1) / group * group, group, T(0));
       for (int64_t i = j; i < n; ++i) l[j][i] = upper ? conjugate(a[j + i * lda]) : a[i + j * lda];
     }
   }
 
   void store(bool upper, int64_t columns, T* a, int64_t lda) const {
     for (int64_t j = 0; j < columns; ++j) {
-      a[j + j * lda] = l[j][j];
+      a[j + j * lda] = diagonal[j];
       if (upper)
         for (int64_t i = j + 1; i < n; ++i) a[j + i * lda] = conjugate(l[j][i]);
       else
@@ -64,14 +69,14 @@ struct leaf_block {
       update_column(j);
       const real_of<T> pivot = std::real(l[j][j]);
       if (!(pivot > 0)) {
-        l[j][j] = pivot;
+        diagonal[j] = pivot;
         return j + 1;
       }
       const real_of<T> root = std::sqrt(pivot);
       const real_of<T> reciprocal = 1 / root;
       for (int64_t i = j / group * group; i < n; i += pack<T>::size)
         (reciprocal * pack<T>::load(l[j] + i)).store(l[j] + i);
-      l[j][j] = root;
+      diagonal[j] = root;
     }
     return 0;
   }

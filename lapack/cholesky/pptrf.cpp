@@ -147,7 +147,8 @@ int64_t orvo_lapack_pptrf(char uplo, int64_t n, T* ap) {
     return orvo_lapack_ilaenv(ispec::block_size, routine_name<T>("PPTRF"), option, n, threads, -1, -1);
   };
   const int64_t nb = block_size("Memory");
-  if (const work_buffer<T> work{(threads + 1) * n * nb}) return factor_through_stripes(a, nb, work.data(), threads);
+  const int64_t stripes = nb < n ? threads + 1 : 1;
+  if (const work_buffer<T> work{stripes * n * nb}) return factor_through_stripes(a, nb, work.data(), threads);
   return factor_in_place(a, block_size("No Memory"), threads);
 }
 

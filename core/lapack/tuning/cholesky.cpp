@@ -24,7 +24,9 @@ constexpr int64_t packed_crossover = 32;
 tuning_answer pptrf_answer(const tuning_query& q) {
   if (q.ispec == ispec::crossover) return packed_crossover;
   if (q.ispec != ispec::block_size) return std::nullopt;
-  return std::clamp<int64_t>(round_up(q.n1 / (4 * std::max<int64_t>(q.n2, 1)), 8), 16, 128);
+  constexpr int64_t widest = 128;
+  if (q.n1 <= widest) return std::max<int64_t>(q.n1, 1);  // one block, without a team
+  return std::clamp<int64_t>(round_up(q.n1 / (2 * std::max<int64_t>(q.n2, 1)), 8), 48, widest);
 }
 const tuning_row pptrf_row("PPTRF", pptrf_answer);
 

@@ -7,7 +7,7 @@
 namespace orvo {
 namespace {
 
-bool is_small(const tuning_query& q) { return static_cast<double>(q.n1) * q.n2 * q.n3 < 1e5; }
+double work(const tuning_query& q) { return static_cast<double>(q.n1) * q.n2 * q.n3; }
 
 /// At least two blocks
 int64_t below(int64_t reflectors, int64_t nb) { return nb < reflectors ? nb : ceil_div(reflectors, 2); }
@@ -23,7 +23,8 @@ tuning_answer with_block_size(const tuning_query& q, int64_t nb) {
 
 /// n4 is the thread count.
 tuning_answer generation_answer(const tuning_query& q) {
-  if (is_small(q)) return with_block_size(q, 1);
+  constexpr double worth_threads = 1e6;  // every block opens two regions
+  if (work(q) < worth_threads) return with_block_size(q, 1);
   const int64_t share = std::min(q.n1, q.n2) / (4 * std::max<int64_t>(q.n4, 1));
   return with_block_size(q, below(q.n3, std::clamp<int64_t>(round_up(share, 8), 16, 96)));
 }
@@ -35,8 +36,9 @@ const tuning_row orgrq_row("ORGRQ", generation_answer);
 /// The options begin with the side.
 tuning_answer application_answer(const tuning_query& q) {
   const int64_t vectors = !q.opts.empty() && upper(q.opts[0]) == 'L' ? q.n2 : q.n1;
+  constexpr double worth_threads = 1e5;
   // For two vectors the triangular factors would cost more than they save.
-  if (is_small(q) || vectors <= 2) return with_block_size(q, q.n3);
+  if (work(q) < worth_threads || vectors <= 2) return with_block_size(q, q.n3);
   return with_block_size(q, below(q.n3, vectors < 512 ? 32 : 64));
 }
 const tuning_row ormqr_row("ORMQR", application_answer);
