@@ -1,7 +1,7 @@
 # Sourced by ./run, ./test and bench/run: installs what is missing and builds. $purpose says for which of them, $preset
 # names the configuration (CMakePresets.json).
 
-library_packages=(g++ cmake ninja-build clang-format pkg-config gfortran libopenblas64-serial-dev)
+library_packages=(g++ cmake ninja-build clang-format pkg-config gfortran libopenblas64-serial-dev libmetis-dev)
 test_packages=(libgtest-dev)
 bench_packages=(libbenchmark-dev libopenblas64-0-openmp libsuitesparse-dev libmumps-seq-dev libopenblas0-pthread)
 

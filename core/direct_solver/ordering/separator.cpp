@@ -1,0 +1,178 @@
+// A vertex separator: all that touches METIS.
+//
+// METIS only ever sees one connected component, since its time grows with the square of their number. If one holds more
+// than half of the weight, that one is cut; all others go whole to the side that is lighter so far.
+#include <metis.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <limits>
+
+#include "core/direct_solver/ordering/ordering.hpp"
+#include "core/range.hpp"
+#include "core/serv/work_buffer.hpp"
+
+// METIS draws its random numbers from the C library, through these two functions of its own. Threads would fight for the
+// lock of rand(), order differently in every run, and reseed the program's sequence. So we define them first: within our
+// calls each thread has its own generator, and for other users of METIS nothing changes.
+namespace {
+struct random_source {
+  bool ours = false;
+  uint64_t state = 0;
+};
+thread_local random_source metis_random;
+}  // namespace
+
+extern "C" ORVO_CORE_API void gk_randinit(uint64_t seed) {
+  if (metis_random.ours)
+    metis_random.state = seed;
+  else
+    srand(static_cast<unsigned>(seed));
+}
+
+extern "C" ORVO_CORE_API uint32_t gk_randint32() {
+  random_source& source = metis_random;
+  if (!source.ours) return static_cast<uint32_t>(rand());
+  source.state = source.state * 6364136223846793005u + 1442695040888963407u;  // Knuth's MMIX generator
+  return static_cast<uint32_t>(source.state >> 33);
+}
+
+namespace orvo::pds {
+namespace {
+
+/// The connected components of a graph, found breadth first
+template <class I>
+struct components {
+  work_buffer<I> vertices;  // component after component
+  work_buffer<I> place;     // of each vertex in that list
+  work_buffer<I> start;
+  int64_t count = 0;
+
+  bool find(const owned_graph<I>& graph) {
+    const int64_t n = graph.vertex_count;
+    vertices = work_buffer<I>(n);
+    place = work_buffer<I>(n);
+    start = work_buffer<I>(n + 1);
+    if (!vertices || !place || !start) return false;
+    std::fill_n(place.data(), n, -1);
+    I listed = 0;
+    const auto reach = [&](I v) {
+      if (place[v] >= 0) return;
+      place[v] = listed;
+      vertices[listed++] = v;
+    };
+    for (I root = 0; root < n; ++root) {
+      if (place[root] >= 0) continue;
+      start[count++] = listed;
+      reach(root);
+      for (I next = place[root]; next < listed; ++next)
+        std::for_each(graph.adjncy + graph.xadj[vertices[next]], graph.adjncy + graph.xadj[vertices[next] + 1], reach);
+    }
+    start[count] = listed;
+    return true;
+  }
+
+  range operator[](int64_t c) const { return {start[c], start[c + 1]}; }
+
+  int64_t weight(const owned_graph<I>& graph, int64_t c) const {
+    int64_t sum = 0;
+    for (int64_t i = start[c]; i < start[c + 1]; ++i) sum += graph.weights[vertices[i]];
+    return sum;
+  }
+};
+
+/// Sets the sides of the vertices of one component. If METIS leaves them all on one, they all are the separator.
+template <class I>
+ordering_status cut_component(owned_graph<I>& graph, const components<I>& all, range some, int64_t tries,
+                              float balance) {
+  constexpr int64_t most = std::numeric_limits<idx_t>::max();
+  if (graph.edge_count > most) return ordering_too_large;
+  idx_t n = static_cast<idx_t>(some.size());
+  work_buffer<idx_t> memory(3 * int64_t{n} + 1 + graph.edge_count);
+  if (!memory) return ordering_no_memory;
+  idx_t* const xadj = memory.data();
+  idx_t* const weights = xadj + n + 1;
+  idx_t* const side = weights + n;
+  idx_t* const adjncy = side + n;
+
+  idx_t edges = 0;
+  xadj[0] = 0;
+  for (idx_t i = 0; i < n; ++i) {
+    const I v = all.vertices[some.first + i];
+    for (I k = graph.xadj[v]; k < graph.xadj[v + 1]; ++k)
+      adjncy[edges++] = static_cast<idx_t>(all.place[graph.adjncy[k]] - some.first);
+    xadj[i + 1] = edges;
+    weights[i] = static_cast<idx_t>(graph.weights[v]);
+  }
+
+  std::fill_n(side, n, left_side);
+  if (n > 1) {
+    idx_t options[METIS_NOPTIONS];
+    METIS_SetDefaultOptions(options);
+    options[METIS_OPTION_NSEPS] = static_cast<idx_t>(std::clamp<int64_t>(tries, 1, most));
+    options[METIS_OPTION_UFACTOR] = static_cast<idx_t>(std::max(1L, std::lround((balance - 1) * 1000)));
+    idx_t separator_weight = 0;
+    metis_random.ours = true;
+    const int status = METIS_ComputeVertexSeparator(&n, xadj, adjncy, weights, options, &separator_weight, side);
+    metis_random.ours = false;
+    if (status != METIS_OK) return status == METIS_ERROR_MEMORY ? ordering_no_memory : ordering_failed;
+  }
+  if (std::count(side, side + n, side[0]) == n) std::fill_n(side, n, in_separator);
+  for (idx_t i = 0; i < n; ++i) graph.side[all.vertices[some.first + i]] = side[i];
+  return ordered;
+}
+
+}  // namespace
+
+template <class I>
+ordering_status orvo_pds_metis_mlevelnodebisectionmultiple(const orvo_pds_metis_ctrl<I>& control, owned_graph<I>& graph,
+                                                           float balance) {
+  const int64_t n = graph.vertex_count;
+  orvo_serv_free(graph.refinement_storage);
+  graph.refinement_storage = static_cast<I*>(orvo_serv_malloc(2 * n * sizeof(I), 64));
+  components<I> all;
+  if (!graph.refinement_storage || !all.find(graph)) return ordering_no_memory;
+  graph.side = graph.refinement_storage;
+  graph.separator = graph.side + n;
+  graph.separator_count = 0;
+  if (n == 0) return ordered;
+
+  int64_t total = 0, heaviest = 0, heaviest_weight = 0;
+  for (int64_t c = 0; c < all.count; ++c) {
+    const int64_t weight = all.weight(graph, c);
+    total += weight;
+    if (weight > heaviest_weight) {
+      heaviest = c;
+      heaviest_weight = weight;
+    }
+  }
+
+  int64_t side_weight[3] = {};
+  const auto deal = [&](int64_t c) {
+    const bisection_side side = side_weight[left_side] <= side_weight[right_side] ? left_side : right_side;
+    for (int64_t i = all[c].first; i < all[c].last; ++i) graph.side[all.vertices[i]] = side;
+    side_weight[side] += all.weight(graph, c);
+  };
+  if (2 * heaviest_weight > total) {
+    const range some = all[heaviest];
+    if (const ordering_status status = cut_component(graph, all, some, control.separator_tries, balance)) return status;
+    for (int64_t i = some.first; i < some.last; ++i) {
+      const I v = all.vertices[i];
+      side_weight[graph.side[v]] += graph.weights[v];
+      if (graph.side[v] == in_separator) graph.separator[graph.separator_count++] = v;
+    }
+  } else {
+    deal(heaviest);
+  }
+  for (int64_t c = 0; c < all.count; ++c)
+    if (c != heaviest) deal(c);
+  return ordered;
+}
+
+#define INSTANTIATE(I)                                                                                               \
+  template ordering_status orvo_pds_metis_mlevelnodebisectionmultiple(const orvo_pds_metis_ctrl<I>&, owned_graph<I>&, \
+                                                                      float);
+INSTANTIATE(int32_t)
+INSTANTIATE(int64_t)
+
+}  // namespace orvo::pds

@@ -1,0 +1,83 @@
+// Nested dissection: a separator gets the highest numbers of its graph, the right part those below, the left part the
+// lowest; both parts are ordered in the same way, small ones by minimum degree.
+//
+// The first levels are recorded in the range table, 2 D pairs (first, last) of numbers. For D = 4:
+//
+//                 pair 5
+//          pair 6        pair 7              pair 4 is not used
+//       pair 0  pair 1  pair 2  pair 3
+//
+// A part that is small already above the leaves stands in the pair of its separator.
+#pragma once
+
+#include <bit>
+
+#include "core/direct_solver/ordering/ordering.hpp"
+
+namespace orvo::pds {
+
+/// What all parts of one ordering share. They write different entries of the two arrays.
+template <class I>
+struct dissection {
+  I* order;  // the new number of each vertex of the top graph
+  I* ranges;
+  float balance;
+};
+
+/// Where a part stands in the numbering and in the range table
+struct part_place {
+  int64_t last = 0;  // its vertices get the numbers just below this one
+  int64_t first_leaf = 0;
+  int64_t domains = 0;          // leaves at and below it; 0 below the leaves
+  int64_t separator_base = -1;  // its separator goes to the pair after this one, if this is positive
+};
+
+template <class I>
+struct graph_part {
+  owned_graph<I> graph;
+  part_place place;
+
+  bool small() const { return graph.vertex_count <= minimum_degree_limit; }
+};
+
+/// How far the recursion may fork: while `multiplier`, which doubles from level to level, is below `threads`
+struct nesting {
+  int64_t multiplier = 1;
+  int64_t threads = 1;
+};
+
+/// One level: bisects `whole`, numbers and records its separator, makes the two parts and consumes it.
+template <class I>
+ordering_status bisect(orvo_pds_metis_ctrl<I>& control, const dissection<I>& job, graph_part<I>& whole,
+                       graph_part<I>& left, graph_part<I>& right);
+
+/// Orders a graph, which it bisects however small it is.
+template <class I>
+ordering_status dissect(orvo_pds_metis_ctrl<I>& control, const dissection<I>& job, graph_part<I>& whole,
+                        nesting nested = {});
+
+/// Orders a part: a small one by minimum degree, another one by dissect.
+template <class I>
+ordering_status order_part(orvo_pds_metis_ctrl<I>& control, const dissection<I>& job, graph_part<I>& part,
+                           nesting nested = {});
+
+/// The threads that share the top of a dissection: every `stride`-th one of the team works.
+struct group_plan {
+  int64_t workers, stride;
+
+  constexpr int64_t team() const { return workers * stride; }
+  constexpr bool operator==(const group_plan&) const = default;
+};
+
+constexpr group_plan plan_groups(int64_t threads) {
+  constexpr int64_t most_workers = 32, spread_from = 128, spread = 4;
+  const auto workers = static_cast<int64_t>(std::bit_floor(static_cast<uint64_t>(threads)));
+  return {workers < most_workers ? workers : most_workers, threads >= spread_from ? spread : 1};
+}
+
+/// The same ordering as dissect, by groups of threads in one region
+template <class I>
+ordering_status dissect_in_groups(const orvo_pds_metis_ctrl<I>& control, const dissection<I>& job, graph_part<I>& whole,
+                                  int64_t threads);
+
+}  // namespace orvo::pds

@@ -1,0 +1,115 @@
+// The recursion of nested dissection, on one thread or forking into nested regions of two.
+#include "direct_solver/ordering/dissection.hpp"
+#include "orvo/pds_analysis.h"
+#include "services/team.hpp"
+
+namespace orvo::pds {
+namespace {
+
+/// Pair `slot` = the `count` numbers below `last`
+template <class I>
+void record(const dissection<I>& job, int64_t slot, int64_t count, int64_t last) {
+  job.ranges[2 * slot] = static_cast<I>(last - count);
+  job.ranges[2 * slot + 1] = static_cast<I>(last - 1);
+}
+
+/// Allows nested regions for the span of a scope, if it is asked to.
+class nested_regions {
+ public:
+  explicit nested_regions(bool allow) : allow_(allow) {
+    if (allow_) omp_set_max_active_levels(omp_get_supported_active_levels());
+  }
+  ~nested_regions() {
+    if (allow_) omp_set_max_active_levels(before_);
+  }
+  nested_regions(const nested_regions&) = delete;
+
+ private:
+  bool allow_;
+  int before_ = omp_get_max_active_levels();
+};
+
+}  // namespace
+
+template <class I>
+ordering_status bisect(orvo_pds_metis_ctrl<I>& control, const dissection<I>& job, graph_part<I>& whole,
+                       graph_part<I>& left, graph_part<I>& right) {
+  owned_graph<I>& graph = whole.graph;
+  const part_place place = whole.place;
+  if (place.domains == 1 && graph.vertex_count > 0) record(job, place.first_leaf, graph.vertex_count, place.last);
+
+  const bool timed = (control.debug_level & 1) != 0;
+  if (timed) control.timers[separator_timer] -= omp_get_wtime();
+  ordering_status status = orvo_pds_metis_mlevelnodebisectionmultiple(control, graph, job.balance);
+  if (timed) control.timers[separator_timer] += omp_get_wtime();
+  if (status) return status;
+
+  const int64_t separator = graph.separator_count;
+  for (int64_t i = 0; i < separator; ++i)
+    job.order[graph.label[graph.separator[i]]] = static_cast<I>(place.last - 1 - i);
+  status = orvo_pds_metis_splitgraphorder(graph, left.graph, right.graph);
+  graph.consume();
+  if (status) return status;
+
+  const int64_t half = place.domains / 2;
+  if (place.separator_base > 0 && half > 0) record(job, place.separator_base + 1, separator, place.last);
+  const bool above_leaves = half >= 2;
+  const int64_t below = place.last - separator;
+  right.place = {below, place.first_leaf + half, half, above_leaves ? place.separator_base + half : -1};
+  left.place = {below - right.graph.vertex_count, place.first_leaf, half, above_leaves ? place.separator_base + 1 : -1};
+  return ordered;
+}
+
+template <class I>
+ordering_status dissect(orvo_pds_metis_ctrl<I>& control, const dissection<I>& job, graph_part<I>& whole,
+                        nesting nested) {
+  graph_part<I> left, right;
+  if (const ordering_status status = bisect(control, job, whole, left, right)) return status;
+
+  const auto forks = static_cast<int64_t>(std::bit_floor(static_cast<uint64_t>(std::max<int64_t>(nested.threads, 0))));
+  const nesting next{std::min(2 * nested.multiplier, forks + 1), forks};
+  if (nested.multiplier >= forks) {
+    if (const ordering_status status = order_part(control, job, right, next)) return status;
+    return order_part(control, job, left, next);
+  }
+
+  const nested_regions allowed(nested.multiplier == 1);
+  orvo_pds_metis_ctrl<I> left_control = control;
+  ordering_status left_status = ordered, right_status = ordered;
+  open_region(2, [&](int64_t t, int64_t team) {
+    if (t == 0) right_status = order_part(control, job, right, next);
+    if (t == team - 1) left_status = order_part(left_control, job, left, next);
+  });
+  return left_status ? left_status : right_status;
+}
+
+template <class I>
+ordering_status order_part(orvo_pds_metis_ctrl<I>& control, const dissection<I>& job, graph_part<I>& part,
+                           nesting nested) {
+  if (!part.small()) return dissect(control, job, part, nested);
+  const part_place& place = part.place;
+  orvo_pds_metis_mmdorder(part.graph, job.order, place.last);
+  if (place.domains > 0 && part.graph.vertex_count > 0)
+    record(job, place.domains == 1 ? place.first_leaf : place.separator_base + 1, part.graph.vertex_count, place.last);
+  part.graph.consume();
+  return ordered;
+}
+
+#define EXPORT(copy, I)                                                                                               \
+  template ordering_status bisect(orvo_pds_metis_ctrl<I>&, const dissection<I>&, graph_part<I>&, graph_part<I>&,      \
+                                  graph_part<I>&);                                                                    \
+  template ordering_status dissect(orvo_pds_metis_ctrl<I>&, const dissection<I>&, graph_part<I>&, nesting);           \
+  template ordering_status order_part(orvo_pds_metis_ctrl<I>&, const dissection<I>&, graph_part<I>&, nesting);        \
+  extern "C" void orvo_pds_##copy##metis_mlevelnesteddissection_zovuvod(                                              \
+      void* control, void* graph, I* order, float balance, I last, I* ranges, I first_leaf, I domains, I multiplier,  \
+      I threads, I separator_base, I* error) {                                                                        \
+    graph_part<I> whole;                                                                                              \
+    whole.graph.take(*static_cast<orvo_pds_metis_graph<I>*>(graph));                                                  \
+    whole.place = {last, first_leaf, domains, separator_base};                                                        \
+    const ordering_status status =                                                                                    \
+        dissect(*static_cast<orvo_pds_metis_ctrl<I>*>(control), {order, ranges, balance}, whole, {multiplier, threads}); \
+    if (status) *error = status;                                                                                      \
+  }
+ORVO_PDS_FOR_EACH_INDEX(EXPORT)
+
+}  // namespace orvo::pds
