@@ -5,9 +5,8 @@
 
 #include "core/serv/work_buffer.hpp"
 #include "direct_solver/ordering/dissection.hpp"
+#include "direct_solver/shared_loop.hpp"
 #include "orvo/pds_analysis.h"
-#include "services/split.hpp"
-#include "services/team.hpp"
 
 namespace orvo::pds {
 namespace {
@@ -25,10 +24,7 @@ struct ordering_result {
 template <class I>
 void shift(I* numbers, int64_t count, I by, int64_t threads) {
   constexpr int64_t least_share = 1 << 16;
-  run_team(std::min(threads, count / least_share), [&](int64_t t, int64_t team) {
-    const range mine = split_even(count, team, t);
-    for (int64_t i = mine.first; i < mine.last; ++i) numbers[i] += by;
-  });
+  shared_loop(count, std::min(threads, count / least_share), [=](int64_t i) { numbers[i] += by; });
 }
 
 template <class I>
@@ -136,8 +132,8 @@ ordering_status order_graph(orvo_pds_metis_ctrl<I>& control, adjacency<I> whole,
 }
 
 template <class I>
-void nested_dissection(int64_t n, I* xadj, I* adjncy, bool from_one, const I* options, I* perm,
-                                       I* iperm, int64_t threads, I* ranges, I* domains, I* error) {
+void nested_dissection(int64_t n, I* xadj, I* adjncy, bool from_one, const I* options, I* perm, I* iperm,
+                       int64_t threads, I* ranges, I* domains, I* error) {
   const auto leaves = static_cast<int64_t>(std::bit_ceil(static_cast<uint64_t>(std::max<I>(*domains, 1))));
   std::fill_n(ranges, 4 * leaves, -1);
   orvo_pds_metis_ctrl<I> control = control_from(options);
@@ -169,11 +165,10 @@ void nested_dissection(int64_t n, I* xadj, I* adjncy, bool from_one, const I* op
 }  // namespace
 
 #define EXPORT(copy, I)                                                                                              \
-  extern "C" void orvo_pds_##copy##metis_nodend_zovuvod_zep(const I* n, I* xadj, I* adjncy, const I* numbering,      \
-                                                            const I* options, I* perm, I* iperm, const I* threads,   \
-                                                            I* ranges, I* domains, I* error) {                       \
-    nested_dissection<I>(*n, xadj, adjncy, *numbering == 1, options, perm, iperm, *threads, ranges,  \
-                                         domains, error);                                                            \
+  extern "C" ORVO_API void orvo_pds_##copy##metis_nodend_zovuvod_zep(                                                \
+      const I* n, I* xadj, I* adjncy, const I* numbering, const I* options, I* perm, I* iperm, const I* threads,     \
+      I* ranges, I* domains, I* error) {                                                                             \
+    nested_dissection<I>(*n, xadj, adjncy, *numbering == 1, options, perm, iperm, *threads, ranges, domains, error); \
   }
 ORVO_PDS_FOR_EACH_INDEX(EXPORT)
 

@@ -66,8 +66,9 @@ ordering_status dissect_in_groups(const orvo_pds_metis_ctrl<I>& control, const d
   return first_failure;
 }
 
-#define INSTANTIATE(I) \
-  template ordering_status dissect_in_groups(const orvo_pds_metis_ctrl<I>&, const dissection<I>&, graph_part<I>&, int64_t);
+#define INSTANTIATE(I)                                                                                            \
+  template ordering_status dissect_in_groups(const orvo_pds_metis_ctrl<I>&, const dissection<I>&, graph_part<I>&, \
+                                             int64_t);
 INSTANTIATE(int32_t)
 INSTANTIATE(int64_t)
 

@@ -95,20 +95,20 @@ ordering_status order_part(orvo_pds_metis_ctrl<I>& control, const dissection<I>&
   return ordered;
 }
 
-#define EXPORT(copy, I)                                                                                               \
-  template ordering_status bisect(orvo_pds_metis_ctrl<I>&, const dissection<I>&, graph_part<I>&, graph_part<I>&,      \
-                                  graph_part<I>&);                                                                    \
-  template ordering_status dissect(orvo_pds_metis_ctrl<I>&, const dissection<I>&, graph_part<I>&, nesting);           \
-  template ordering_status order_part(orvo_pds_metis_ctrl<I>&, const dissection<I>&, graph_part<I>&, nesting);        \
-  extern "C" void orvo_pds_##copy##metis_mlevelnesteddissection_zovuvod(                                              \
-      void* control, void* graph, I* order, float balance, I last, I* ranges, I first_leaf, I domains, I multiplier,  \
-      I threads, I separator_base, I* error) {                                                                        \
-    graph_part<I> whole;                                                                                              \
-    whole.graph.take(*static_cast<orvo_pds_metis_graph<I>*>(graph));                                                  \
-    whole.place = {last, first_leaf, domains, separator_base};                                                        \
-    const ordering_status status =                                                                                    \
-        dissect(*static_cast<orvo_pds_metis_ctrl<I>*>(control), {order, ranges, balance}, whole, {multiplier, threads}); \
-    if (status) *error = status;                                                                                      \
+#define EXPORT(copy, I)                                                                                              \
+  template ordering_status bisect(orvo_pds_metis_ctrl<I>&, const dissection<I>&, graph_part<I>&, graph_part<I>&,     \
+                                  graph_part<I>&);                                                                   \
+  template ordering_status dissect(orvo_pds_metis_ctrl<I>&, const dissection<I>&, graph_part<I>&, nesting);          \
+  template ordering_status order_part(orvo_pds_metis_ctrl<I>&, const dissection<I>&, graph_part<I>&, nesting);       \
+  extern "C" ORVO_API void orvo_pds_##copy##metis_mlevelnesteddissection_zovuvod(                                    \
+      void* control, void* graph, I* order, float balance, I last, I* ranges, I first_leaf, I domains, I multiplier, \
+      I threads, I separator_base, I* error) {                                                                       \
+    graph_part<I> whole;                                                                                             \
+    whole.graph.take(*static_cast<orvo_pds_metis_graph<I>*>(graph));                                                 \
+    whole.place = {last, first_leaf, domains, separator_base};                                                       \
+    const ordering_status status = dissect(*static_cast<orvo_pds_metis_ctrl<I>*>(control), {order, ranges, balance}, \
+                                           whole, {multiplier, threads});                                            \
+    if (status) *error = status;                                                                                     \
   }
 ORVO_PDS_FOR_EACH_INDEX(EXPORT)
 

@@ -1,9 +1,8 @@
 // The graph of a pattern: each row's neighbours, without the row itself. The arrays' contents count from 1.
 #include <algorithm>
 
+#include "direct_solver/shared_loop.hpp"
 #include "orvo/pds_analysis.h"
-#include "services/split.hpp"
-#include "services/team.hpp"
 
 namespace orvo::pds {
 namespace {
@@ -18,12 +17,9 @@ struct pattern {
 /// Each row loses exactly its diagonal entry, so all know their place at once.
 template <class I>
 void from_whole_pattern(pattern<I> a, int64_t threads, I* adj_ptr, I* adj_idx) {
-  run_team(threads, [&](int64_t t, int64_t team) {
-    const range mine = split_even(a.n, team, t);
-    for (int64_t i = mine.first; i < mine.last; ++i) {
-      adj_ptr[i] = static_cast<I>(a.row_ptr[i] - i);
-      std::remove_copy(a.col_idx + a.row_ptr[i] - 1, a.col_idx + a.row_ptr[i + 1] - 1, adj_idx + adj_ptr[i] - 1, i + 1);
-    }
+  shared_loop(a.n, threads, [&](int64_t i) {
+    adj_ptr[i] = static_cast<I>(a.row_ptr[i] - i);
+    std::remove_copy(a.col_idx + a.row_ptr[i] - 1, a.col_idx + a.row_ptr[i + 1] - 1, adj_idx + adj_ptr[i] - 1, i + 1);
   });
   adj_ptr[a.n] = static_cast<I>(a.row_ptr[a.n] - a.n);
 }
@@ -74,13 +70,12 @@ void from_upper_triangle(pattern<I> a, int64_t threads, I* adj_ptr, I* adj_idx, 
   find_starts(a, adj_ptr);
   for (I* some : cursors) std::copy_n(adj_ptr, n + 1, some);
   count_mirrored(a, blocks[0], cursors[1]);
-  run_team(std::min<int64_t>(threads, 2), [&](int64_t t, int64_t team) {
-    for (int64_t block = t; block < 2; block += team) append(a, blocks[block], cursors[block], adj_idx);
-  });
+  shared_loop(2, std::min<int64_t>(threads, 2), [&](int64_t b) { append(a, blocks[b], cursors[b], adj_idx); });
 }
 
 template <class I>
-void make_adjacency(pattern<I> a, bool one_triangle, bool sequential, int64_t threads, I* adj_ptr, I* adj_idx, I* work) {
+void make_adjacency(pattern<I> a, bool one_triangle, bool sequential, int64_t threads, I* adj_ptr, I* adj_idx,
+                    I* work) {
   if (!one_triangle)
     from_whole_pattern(a, threads, adj_ptr, adj_idx);
   else if (sequential)
@@ -91,12 +86,12 @@ void make_adjacency(pattern<I> a, bool one_triangle, bool sequential, int64_t th
 
 }  // namespace
 
-#define EXPORT(copy, I)                                                                                              \
-  extern "C" void orvo_pds_##copy##ladj_mod_zovuvod(const I* n, const void*, const void*, const I* nthreads,         \
-                                                    const I* sequential, const I* row_ptr, const I* col_idx,         \
-                                                    const void*, I* adj_ptr, I* adj_idx, I* work,                    \
-                                                    const I* one_triangle) {                                         \
-    make_adjacency<I>({*n, row_ptr, col_idx}, *one_triangle == 1, *sequential != 0, *nthreads, adj_ptr, adj_idx, work); \
+#define EXPORT(copy, I)                                                                                          \
+  extern "C" ORVO_API void orvo_pds_##copy##ladj_mod_zovuvod(                                                    \
+      const I* n, const void*, const void*, const I* nthreads, const I* sequential, const I* row_ptr,            \
+      const I* col_idx, const void*, I* adj_ptr, I* adj_idx, I* work, const I* one_triangle) {                   \
+    make_adjacency<I>({*n, row_ptr, col_idx}, *one_triangle == 1, *sequential != 0, *nthreads, adj_ptr, adj_idx, \
+                      work);                                                                                     \
   }
 ORVO_PDS_FOR_EACH_INDEX(EXPORT)
 

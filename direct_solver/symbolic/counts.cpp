@@ -49,11 +49,11 @@ void count_factor(const permuted_pattern<I>& a, int64_t* total, I* rowcount, I* 
 
 }  // namespace
 
-#define EXPORT(copy, I)                                                                                            \
-  extern "C" void orvo_pds_##copy##lnnt_zovuvod(const I* n, const I* row_ptr, const I* col_idx, const I* perm,     \
-                                                const I* iperm, const I* parent, int64_t* total, I* rowcount,      \
-                                                I* colcount, const void*, I* status) {                             \
-    count_factor<I>({*n, row_ptr, col_idx, perm, iperm, parent}, total, rowcount, colcount, status);               \
+#define EXPORT(copy, I)                                                                                               \
+  extern "C" ORVO_API void orvo_pds_##copy##lnnt_zovuvod(                                                             \
+      const I* n, const I* row_ptr, const I* col_idx, const I* perm, const I* iperm, const I* parent, int64_t* total, \
+      I* rowcount, I* colcount, const void*, I* status) {                                                             \
+    count_factor<I>({*n, row_ptr, col_idx, perm, iperm, parent}, total, rowcount, colcount, status);                  \
   }
 ORVO_PDS_FOR_EACH_INDEX(EXPORT)
 

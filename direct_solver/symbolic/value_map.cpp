@@ -43,8 +43,9 @@ struct value_map {
   I* row;  // may be null
 };
 
-/// Leaves every row sorted without comparing: each row first gets its columns up to the diagonal, in any order. Mirrored
-/// row after row, these give the columns beyond the diagonal in ascending order, and those mirrored again the others.
+/// Leaves every row sorted without comparing: each row first gets its columns up to the diagonal, in any order.
+/// Mirrored row after row, these give the columns beyond the diagonal in ascending order, and those mirrored again the
+/// others.
 template <class I>
 void fill_sorted(const permuted_triangle<I>& a, const full_pattern<I>& full, I* left_count, int64_t* cursor) {
   const int64_t n = a.n;
@@ -70,7 +71,8 @@ void fill_sorted(const permuted_triangle<I>& a, const full_pattern<I>& full, I* 
     full.start[k + 1] += full.start[k];
     cursor[k] = full.start[k] - 1;
   }
-  for_each_entry([&](I i, I j, I position) { append(std::max(i, j) - 1, std::min(i, j) - 1, i > j ? -position : position); });
+  for_each_entry(
+      [&](I i, I j, I position) { append(std::max(i, j) - 1, std::min(i, j) - 1, i > j ? -position : position); });
 
   for (int64_t k = 0; k < n; ++k) {
     const int64_t first = full.start[k] - 1;
@@ -117,15 +119,15 @@ void map_values(const permuted_triangle<I>& a, const supernodes<I>& super, const
 
 }  // namespace
 
-#define EXPORT(copy, I)                                                                                             \
-  extern "C" void orvo_pds_##copy##invs_perm_mod_zovuvod(                                                           \
-      const I* n, const I* row_ptr, const I* col_idx, const I* perm, const I* iperm, const I* nsuper,               \
-      const I* super_col, const void*, const int64_t* super_row_ptr, const I* super_rows,                           \
-      const int64_t* col_val_start, I* map_src, int64_t* full_ptr, I* full_idx, I* full_src, I* work_a,             \
-      int64_t* work_b, void*, I* map_ptr, int64_t* map_dst, I* map_row, const I* want_map_row) {                    \
+#define EXPORT(copy, I)                                                                                                \
+  extern "C" ORVO_API void orvo_pds_##copy##invs_perm_mod_zovuvod(                                                     \
+      const I* n, const I* row_ptr, const I* col_idx, const I* perm, const I* iperm, const I* nsuper,                  \
+      const I* super_col, const void*, const int64_t* super_row_ptr, const I* super_rows,                              \
+      const int64_t* col_val_start, I* map_src, int64_t* full_ptr, I* full_idx, I* full_src, I* work_a,                \
+      int64_t* work_b, void*, I* map_ptr, int64_t* map_dst, I* map_row, const I* want_map_row) {                       \
     map_values<I>({*n, row_ptr, col_idx, perm, iperm}, {*nsuper, super_col, super_row_ptr, super_rows, col_val_start}, \
-                  {full_ptr, full_idx, full_src}, {map_ptr, map_src, map_dst, *want_map_row ? map_row : nullptr},   \
-                  work_a, work_b);                                                                                  \
+                  {full_ptr, full_idx, full_src}, {map_ptr, map_src, map_dst, *want_map_row ? map_row : nullptr},      \
+                  work_a, work_b);                                                                                     \
   }
 ORVO_PDS_FOR_EACH_INDEX(EXPORT)
 

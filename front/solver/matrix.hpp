@@ -32,6 +32,10 @@ struct variable_blocks {
   int64_t value_count = 0;
 };
 
+constexpr bool is_one_triangle(orvo_solver_kind kind) {
+  return kind != ORVO_SOLVER_GENERAL && kind != ORVO_SOLVER_SYMMETRIC_PATTERN;
+}
+
 /// All of a matrix but its values
 template <class I>
 struct matrix_pattern {
@@ -44,7 +48,7 @@ struct matrix_pattern {
   array<I> added_diagonals;  // the rows, from 0 and ascending, whose diagonal entry the caller left out
   std::optional<variable_blocks<I>> merged;
 
-  bool one_triangle() const { return kind != ORVO_SOLVER_GENERAL && kind != ORVO_SOLVER_SYMMETRIC_PATTERN; }
+  bool one_triangle() const { return is_one_triangle(kind); }
   int64_t scalar_rows() const { return n * block_size; }
   int64_t value_count() const { return rows.entries() * block_size * block_size; }
 };

@@ -124,8 +124,8 @@ struct adjacency {
 template <class I>
 ORVO_CORE_API ordering_status orvo_pds_metis_setupgraph(adjacency<I> whole, owned_graph<I>& graph);
 
-/// The graph without the vertices of more than `factor` times the mean degree. kept_first (n entries) lists the vertices
-/// of `graph`, then the others.
+/// The graph without the vertices of more than `factor` times the mean degree. kept_first (n entries) lists the
+/// vertices of `graph`, then the others.
 template <class I>
 ORVO_CORE_API ordering_status orvo_pds_metis_prunegraph(adjacency<I> whole, float factor, owned_graph<I>& graph,
                                                         I* kept_first);

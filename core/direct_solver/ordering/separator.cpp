@@ -12,9 +12,9 @@
 #include "core/range.hpp"
 #include "core/serv/work_buffer.hpp"
 
-// METIS draws its random numbers from the C library, through these two functions of its own. Threads would fight for the
-// lock of rand(), order differently in every run, and reseed the program's sequence. So we define them first: within our
-// calls each thread has its own generator, and for other users of METIS nothing changes.
+// METIS draws its random numbers from the C library, through these two functions of its own. Threads would fight for
+// the lock of rand(), order differently in every run, and reseed the program's sequence. So we define them first:
+// within our calls each thread has its own generator, and for other users of METIS nothing changes.
 namespace {
 struct random_source {
   bool ours = false;
@@ -169,7 +169,7 @@ ordering_status orvo_pds_metis_mlevelnodebisectionmultiple(const orvo_pds_metis_
   return ordered;
 }
 
-#define INSTANTIATE(I)                                                                                               \
+#define INSTANTIATE(I)                                                                                                \
   template ordering_status orvo_pds_metis_mlevelnodebisectionmultiple(const orvo_pds_metis_ctrl<I>&, owned_graph<I>&, \
                                                                       float);
 INSTANTIATE(int32_t)

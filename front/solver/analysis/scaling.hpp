@@ -12,8 +12,13 @@ struct scaling {
   /// Powers of two, by the caller's numbers: n for the symmetric kinds; else n of the columns, then n of the rows.
   /// Empty until values have been matched: the factorization scales exactly if it is not.
   array<real_of<T>> scale;
-  array<int64_t> matched;  // the positions in the matrix, from 0, of the entries of the last matching
+  array<uint8_t> matched;  // for each entry of the matrix, whether it belongs to the last matching
 };
+
+/// Matches the values of `a` and sets the scales from that; SINGULAR if there is no matching. Returns the row, from 0,
+/// that is matched to each column.
+template <class T, class I>
+array<I> match_and_scale(const checked_matrix<T, I>& a, scaling<T>& scales);
 
 /// To be called before each factorization. Matches again, and takes the new scales, if there are none yet or the values
 /// have drifted from them; SINGULAR if there is no matching. Returns the largest modulus as the factorization will see

@@ -1,0 +1,136 @@
+#include "front/solver/analysis/graph.hpp"
+
+#include <numeric>
+
+#include "front/solver/analysis/layer_calls.hpp"
+
+namespace orvo::solver {
+namespace {
+
+/// The graph of a pattern that holds its diagonal: an upper triangle, or a whole symmetric one
+template <class I>
+compressed_rows<I> without_diagonal(const compressed_rows<I>& pattern, bool one_triangle, int64_t threads) {
+  constexpr int64_t least_share = 1 << 16;
+  const I n = static_cast<I>(pattern.size());
+  const I team = static_cast<I>(std::clamp<int64_t>(pattern.entries() / least_share, 1, threads));
+  const I sequential = team == 1 ? 1 : 0;
+  const I triangle = one_triangle ? 1 : 0;
+  compressed_rows<I> graph;
+  graph.start.resize(n + 1);
+  graph.index.resize((pattern.entries() - n) * (one_triangle ? 2 : 1));
+  array<I> work(one_triangle && !sequential ? 2 * int64_t{n} + 2 : 0);
+  symbolic_calls<I>::adjacency(&n, nullptr, nullptr, &team, &sequential, pattern.start.data(), pattern.index.data(),
+                               nullptr, graph.start.data(), graph.index.data(), work.data(), &triangle);
+  return graph;
+}
+
+/// The graph of B + B^T + I on `count` nodes, where entry (i, j) of the pattern is (row_node(i), column_node(j)) of B.
+/// These count from 0; a negative one drops the entry. A pattern that is `symmetric` as it stands needs no mirroring.
+template <class I, class RowNode, class ColumnNode>
+compressed_rows<I> mapped_graph(const compressed_rows<I>& pattern, bool symmetric, int64_t count, RowNode row_node,
+                                ColumnNode column_node, int64_t threads) {
+  const auto for_each_entry = [&](auto&& visit) {
+    for (I v = 0; v < count; ++v) visit(v, v);
+    for (I i = 0; i < pattern.size(); ++i) {
+      const I u = row_node(i);
+      for (int64_t p = pattern.row(i).first; u >= 0 && p < pattern.row(i).last; ++p) {
+        const I v = column_node(pattern.index[p] - 1);
+        if (v < 0 || v == u) continue;
+        visit(u, v);
+        if (!symmetric) visit(v, u);
+      }
+    }
+  };
+  array<I> next(count + 1, 0);
+  for_each_entry([&](I u, I) { ++next[u + 1]; });
+  std::partial_sum(next.begin(), next.end(), next.begin());
+  compressed_rows<I> whole;
+  whole.index.resize(next.back());
+  for_each_entry([&](I u, I v) { whole.index[next[u]++] = v + 1; });
+
+  // Each row now ends at next[u], and may hold a node several times.
+  array<I> seen_in(count, -1);
+  whole.start.resize(count + 1);
+  whole.start[0] = 1;
+  I kept = 0, p = 0;
+  for (I u = 0; u < count; ++u) {
+    for (; p < next[u]; ++p)
+      if (std::exchange(seen_in[whole.index[p] - 1], u) != u) whole.index[kept++] = whole.index[p];
+    whole.start[u + 1] = kept + 1;
+  }
+  return without_diagonal(whole, false, threads);
+}
+
+/// Neighbours on a cycle of the matching share a large entry. A cycle of odd length ends in a triple.
+template <class I>
+compressed_rows<I> pairs_of(const array<I>& row_of_column, array<I>& node_of) {
+  const I n = static_cast<I>(row_of_column.size());
+  compressed_rows<I> members;
+  members.index.reserve(n);
+  node_of.assign(n, -1);
+  for (I first = 0; first < n; ++first) {
+    int64_t along = 0;
+    for (I j = first; node_of[j] < 0; j = row_of_column[j], ++along) {
+      const bool left_over = along > 0 && row_of_column[j] == first;
+      if (along % 2 == 0 && !left_over) members.start.push_back(static_cast<I>(members.index.size() + 1));
+      node_of[j] = static_cast<I>(members.start.size() - 1);
+      members.index.push_back(j + 1);
+    }
+  }
+  members.start.push_back(n + 1);
+  return members;
+}
+
+template <class I>
+array<I> lengths_between(const array<I>& starts) {
+  array<I> lengths(starts.size() - 1);
+  for (size_t i = 0; i < lengths.size(); ++i) lengths[i] = starts[i + 1] - starts[i];
+  return lengths;
+}
+
+}  // namespace
+
+template <class I>
+node_graph<I> graph_of(const matrix_pattern<I>& a, const array<I>& row_of_column, int64_t threads) {
+  const compressed_rows<I>& pattern = a.merged ? a.merged->rows : a.rows;
+  const int64_t n = pattern.size();
+  const auto same = [](I i) { return i; };
+  bool moved = false;
+  for (I j = 0; j < std::ssize(row_of_column); ++j) moved = moved || row_of_column[j] != j;
+
+  node_graph<I> graph;
+  if (!moved) {
+    graph.edges = a.one_triangle() ? without_diagonal(pattern, true, threads)
+                                   : mapped_graph(pattern, false, n, same, same, threads);
+  } else if (a.one_triangle()) {
+    array<I> node_of;
+    graph.members = pairs_of(row_of_column, node_of);
+    const auto node = [&](I i) { return node_of[i]; };
+    graph.edges = mapped_graph(pattern, false, graph.members.size(), node, node, threads);
+  } else {
+    const array<I> column_of_row = inverse_of(row_of_column);
+    graph.edges = mapped_graph(
+        pattern, false, n, [&](I i) { return column_of_row[i]; }, same, threads);
+  }
+
+  if (graph.grouped())
+    graph.width = lengths_between(graph.members.start);
+  else if (a.merged)
+    graph.width = lengths_between(a.merged->block_start);
+  else
+    graph.width.assign(n, static_cast<I>(a.block_size));
+  return graph;
+}
+
+template <class I>
+compressed_rows<I> subgraph(const compressed_rows<I>& edges, const array<I>& renamed, int64_t count, int64_t threads) {
+  const auto node = [&](I v) { return renamed[v]; };
+  return mapped_graph(edges, true, count, node, node, threads);
+}
+
+#define INSTANTIATE(copy, I)                                                           \
+  template node_graph<I> graph_of(const matrix_pattern<I>&, const array<I>&, int64_t); \
+  template compressed_rows<I> subgraph(const compressed_rows<I>&, const array<I>&, int64_t, int64_t);
+ORVO_PDS_FOR_EACH_INDEX(INSTANTIATE)
+
+}  // namespace orvo::solver

@@ -1,0 +1,142 @@
+// With the costs -log2 |a(i,j)| the cheapest matching has the largest product of moduli, and its duals u and v are the
+// exponents of scales under which no entry is above 1 and the matched ones are 1:  |a(i,j)| 2^u(i) 2^v(j) <= 1.
+#include "front/solver/analysis/scaling.hpp"
+
+#include <algorithm>
+#include <limits>
+#include <numeric>
+
+#include "core/direct_solver/factor.hpp"
+#include "front/solver/analysis/matching.hpp"
+
+namespace orvo::solver {
+namespace {
+
+/// Beyond this exponent the product of two scales leaves the range of the type.
+template <class R>
+constexpr double largest_exponent = sizeof(R) == sizeof(double) ? 508 : 60;
+/// The scales are kept until the largest scaled modulus is so many times the least matched one.
+constexpr double greatest_drift = 16;
+
+template <class T>
+double modulus(T x) {
+  return std::min<double>(std::abs(x), std::numeric_limits<real_of<T>>::max());
+}
+
+/// The nonzero entries, of one triangle with their mirror images
+template <class T, class I>
+cost_graph<I> costs_of(const checked_matrix<T, I>& a) {
+  const bool mirrored = a.one_triangle();
+  const auto for_each_nonzero = [&](auto&& visit) {
+    for (I i = 0; i < a.n; ++i)
+      for (I p = a.rows.start[i] - 1; p < a.rows.start[i + 1] - 1; ++p)
+        if (a.values[p] != T(0)) visit(i, a.rows.index[p] - 1, p);
+  };
+
+  cost_graph<I> graph;
+  graph.start.assign(a.n + 1, 0);
+  for_each_nonzero([&](I i, I j, I) {
+    ++graph.start[i + 1];
+    if (mirrored && i != j) ++graph.start[j + 1];
+  });
+  std::partial_sum(graph.start.begin(), graph.start.end(), graph.start.begin());
+  graph.edges.resize(graph.start.back());
+  array<I> next = graph.start;
+  for_each_nonzero([&](I i, I j, I p) {
+    const double cost = -std::log2(modulus(a.values[p]));
+    graph.edges[next[i]++] = {cost, j, p};
+    if (mirrored && i != j) graph.edges[next[j]++] = {cost, i, p};
+  });
+  return graph;
+}
+
+/// Symmetric: the mean of both duals. Else the columns' and then the rows', which may trade any constant: they are
+/// given the same middle.
+array<double> exponents_of(const array<double>& rows, const array<double>& columns, bool symmetric) {
+  const size_t n = rows.size();
+  array<double> exponents(symmetric ? n : 2 * n);
+  if (symmetric) {
+    for (size_t i = 0; i < n; ++i) exponents[i] = (rows[i] + columns[i]) / 2;
+    return exponents;
+  }
+  const auto middle = [](const array<double>& some) {
+    const auto [least, greatest] = std::ranges::minmax(some);
+    return (least + greatest) / 2;
+  };
+  const double traded = (middle(rows) - middle(columns)) / 2;
+  for (size_t i = 0; i < n; ++i) {
+    exponents[i] = columns[i] + traded;
+    exponents[n + i] = rows[i] - traded;
+  }
+  return exponents;
+}
+
+struct modulus_bounds {
+  double largest = 0;
+  double least_matched = std::numeric_limits<double>::infinity();
+
+  /// |re| + |im| is cheaper than the modulus and never less.
+  template <class T>
+  void include(T x, double scale) {
+    if (magnitude(x) * scale > largest) largest = std::max(largest, modulus(x) * scale);
+  }
+};
+
+template <class T, class I>
+modulus_bounds scaled_bounds(const checked_matrix<T, I>& a, const scaling<T>& scales) {
+  const real_of<T>* const column_scale = scales.scale.data();
+  const real_of<T>* const row_scale = a.one_triangle() ? column_scale : column_scale + a.n;
+  modulus_bounds bounds;
+  for (int64_t i = 0; i < a.n; ++i) {
+    for (int64_t p = a.rows.row(i).first; p < a.rows.row(i).last; ++p) {
+      const double scale = double{row_scale[i]} * column_scale[a.rows.index[p] - 1];
+      bounds.include(a.values[p], scale);
+      if (scales.matched[p]) bounds.least_matched = std::min(bounds.least_matched, modulus(a.values[p]) * scale);
+    }
+  }
+  return bounds;
+}
+
+}  // namespace
+
+template <class T, class I>
+array<I> match_and_scale(const checked_matrix<T, I>& a, scaling<T>& scales) {
+  using real = real_of<T>;
+  const cost_graph<I> graph = costs_of(a);
+  matching<I> found = cheapest_matching(graph);
+  array<uint8_t> matched(a.rows.entries(), 0);
+  for (const I e : found.edge_of_row) matched[graph.edges[e].entry] = 1;
+
+  // Along a chain of entries the exponents add up: a harmless band can reach any size. Then nothing is scaled.
+  const array<double> exponents = exponents_of(found.row_dual, found.column_dual, a.one_triangle());
+  array<real> scale(exponents.size(), 1);
+  if (std::ranges::all_of(exponents, [](double e) { return std::abs(e) <= largest_exponent<real>; }))
+    for (size_t i = 0; i < scale.size(); ++i) scale[i] = std::ldexp(real{1}, static_cast<int>(std::rint(exponents[i])));
+
+  scales.scale = std::move(scale);
+  scales.matched = std::move(matched);
+  return std::move(found.row_of_column);
+}
+
+template <class T, class I>
+real_of<T> follow_values(const checked_matrix<T, I>& a, scaling<T>& scales) {
+  modulus_bounds bounds;
+  if (!scales.wanted) {
+    for (const T value : a.values) bounds.include(value, 1);
+    return static_cast<real_of<T>>(bounds.largest);
+  }
+  if (!scales.scale.empty()) bounds = scaled_bounds(a, scales);
+  const bool in_range = bounds.largest > 0 && bounds.largest <= std::numeric_limits<real_of<T>>::max();
+  if (!in_range || bounds.largest > greatest_drift * bounds.least_matched) {
+    match_and_scale(a, scales);
+    bounds = scaled_bounds(a, scales);
+  }
+  return static_cast<real_of<T>>(bounds.largest);
+}
+
+#define INSTANTIATE(T, I)                                                      \
+  template array<I> match_and_scale(const checked_matrix<T, I>&, scaling<T>&); \
+  template real_of<T> follow_values(const checked_matrix<T, I>&, scaling<T>&);
+ORVO_PDS_FOR_EACH_TYPE(INSTANTIATE)
+
+}  // namespace orvo::solver

@@ -1,0 +1,203 @@
+// The order of elimination: nested dissection, then an equivalent order (one with the same fill) in which the columns
+// of a supernode follow each other and the domains of the dissection are ranges.
+#include <algorithm>
+#include <numeric>
+
+#include "core/direct_solver/ordering/ordering.hpp"
+#include "front/solver/analysis/layer_calls.hpp"
+#include "front/solver/analysis/steps.hpp"
+
+namespace orvo::solver {
+namespace {
+
+/// From 0
+template <class I>
+struct dissected {
+  array<I> node_at;
+  array<I> domain_at;
+};
+
+/// A few very long lists, as of an arrow, would slow every bisection and spoil it.
+template <class I>
+bool has_dense_node(const compressed_rows<I>& edges) {
+  const double limit = 10 * std::sqrt(static_cast<double>(edges.size()));
+  for (int64_t v = 0; v < edges.size(); ++v)
+    if (edges.row(v).size() > limit) return true;
+  return false;
+}
+
+template <class I>
+dissected<I> dissect(compressed_rows<I>& edges, int64_t leaves, int64_t threads) {
+  constexpr I ten_times_the_mean = 100;
+  constexpr int64_t nodes_a_thread = pds::minimum_degree_limit;
+  const I n = static_cast<I>(edges.size());
+  dissected<I> result{array<I>(n), array<I>(n)};
+  if (n == 0) return result;
+
+  const I options[8] = {has_dense_node(edges) ? 1 : 0, 3, 1, 2, 0, pds::compression_flag, ten_times_the_mean, 1};
+  const I from_one = 1;
+  const I team = static_cast<I>(std::clamp<int64_t>(n / nodes_a_thread, 1, threads));
+  I domains = static_cast<I>(leaves), error = 0;
+  array<I> inverse(n), ranges(4 * leaves);
+  symbolic_calls<I>::ordering(&n, edges.start.data(), edges.index.data(), &from_one, options, result.node_at.data(),
+                              inverse.data(), &team, ranges.data(), &domains, &error);
+  require(error != pds::ordering_too_large, ORVO_SOLVER_TOO_LARGE);
+  require(error == 0, ORVO_SOLVER_NO_MEMORY);
+
+  for (I& node : result.node_at) --node;
+  const array<int64_t> pairs = pairs_of_domains(leaves);
+  for (I domain = 0; domain < std::ssize(pairs); ++domain) {
+    const I* const pair = &ranges[2 * pairs[domain]];
+    for (I place = std::max<I>(pair[0], 1); place <= pair[1]; ++place) result.domain_at[place - 1] = domain;
+  }
+  return result;
+}
+
+/// The last rows stay out of the dissection, and join its last domain.
+template <class I>
+dissected<I> dissect_before_last_rows(node_graph<I>& graph, const analysis_parameters<I>& parameters, int64_t leaves) {
+  if (parameters.last_rows.empty()) return dissect(graph.edges, leaves, parameters.threads);
+  const int64_t n = graph.size();
+  array<I> renamed(n, 0), others;
+  for (const int64_t row : parameters.last_rows) {
+    require(0 <= row && row < n && renamed[row] == 0, ORVO_SOLVER_BAD_ARGUMENT);
+    renamed[row] = -1;
+  }
+  others.reserve(n);
+  for (I v = 0; v < n; ++v) {
+    if (renamed[v] < 0) continue;
+    renamed[v] = static_cast<I>(others.size());
+    others.push_back(v);
+  }
+
+  compressed_rows<I> edges = subgraph(graph.edges, renamed, std::ssize(others), parameters.threads);
+  dissected<I> result = dissect(edges, leaves, parameters.threads);
+  for (I& node : result.node_at) node = others[node];
+  result.node_at.insert(result.node_at.end(), parameters.last_rows.begin(), parameters.last_rows.end());
+  result.domain_at.resize(n, static_cast<I>(2 * leaves - 2));
+  return result;
+}
+
+/// Liu's algorithm, with path compression
+template <class I>
+array<I> elimination_tree(const compressed_rows<I>& edges, const array<I>& node_at, const array<I>& place_of) {
+  const I n = static_cast<I>(edges.size());
+  array<I> parent(n, -1), ancestor(n, -1);
+  for (I r = 0; r < n; ++r) {
+    const range neighbours = edges.row(node_at[r]);
+    for (int64_t p = neighbours.first; p < neighbours.last; ++p) {
+      for (I k = place_of[edges.index[p] - 1]; k >= 0 && k < r;) {
+        const I next = std::exchange(ancestor[k], r);
+        if (next < 0) parent[k] = r;
+        k = next;
+      }
+    }
+  }
+  return parent;
+}
+
+template <class I>
+void count_with_the_layer(const compressed_rows<I>& edges, const I* perm, const I* inverse, const I* parent,
+                          I* counts) {
+  const I n = static_cast<I>(edges.size());
+  array<I> row_counts(n);
+  int64_t total;
+  I status;
+  symbolic_calls<I>::counts(&n, edges.start.data(), edges.index.data(), perm, inverse, parent, &total,
+                            row_counts.data(), counts, nullptr, &status);
+  require(status == 0, ORVO_SOLVER_NO_MEMORY);
+}
+
+/// The first `free` places in a postorder that puts each node's tallest child last, where it can join its parent's
+/// supernode; the others stay. Parents come after their children, so two sweeps do it without a search.
+template <class I>
+array<I> postorder(const array<I>& parent, const array<I>& count, I free) {
+  const I forest = free;  // stands above all roots
+  const auto above = [&](I k) { return parent[k] < 0 || parent[k] >= free ? forest : parent[k]; };
+  array<I> size(free + 1, 1), tallest(free + 1, -1);
+  for (I k = 0; k < free; ++k) {
+    const I p = above(k);
+    size[p] += size[k];
+    if (tallest[p] < 0 || count[k] >= count[tallest[p]]) tallest[p] = k;
+  }
+
+  array<I> order(parent.size()), place(free + 1), room_below(free + 1);
+  std::iota(order.begin() + free, order.end(), free);
+  const auto settle = [&](I k, I at) {
+    place[k] = at;
+    room_below[k] = at - (tallest[k] < 0 ? 0 : size[tallest[k]]);
+  };
+  settle(forest, free);
+  for (I k = free - 1; k >= 0; --k) {
+    const I p = above(k);
+    if (k == tallest[p]) {
+      settle(k, place[p] - 1);
+    } else {
+      settle(k, room_below[p] - 1);
+      room_below[p] -= size[k];
+    }
+    order[place[k]] = k;
+  }
+  return order;
+}
+
+void append_separators(array<int64_t>& pairs, int64_t pair, int64_t leaves_below) {
+  if (leaves_below == 1) return;
+  append_separators(pairs, pair + 1, leaves_below / 2);
+  append_separators(pairs, pair + leaves_below / 2, leaves_below / 2);
+  pairs.push_back(pair);
+}
+
+}  // namespace
+
+array<int64_t> pairs_of_domains(int64_t leaves) {
+  array<int64_t> pairs(leaves);
+  pairs.reserve(2 * leaves);
+  std::iota(pairs.begin(), pairs.end(), 0);
+  append_separators(pairs, leaves + 1, leaves);
+  return pairs;
+}
+
+template <class I>
+ordered_nodes<I> order_nodes(node_graph<I>& graph, const analysis_parameters<I>& parameters, int64_t leaves) {
+  const I n = static_cast<I>(graph.size());
+  const dissected<I> first = dissect_before_last_rows(graph, parameters, leaves);
+  const I free = n - static_cast<I>(parameters.last_rows.size());
+  const array<I> first_place = inverse_of(first.node_at);
+  array<I> parent = elimination_tree(graph.edges, first.node_at, first_place);
+  array<I> count(n, 0);
+  const column_counter<I> counter = parameters.count_columns ? parameters.count_columns : count_with_the_layer<I>;
+  counter(graph.edges, from_one(first.node_at).data(), from_one(first_place).data(), from_one(parent).data(),
+          count.data());
+  for (I k = free; parameters.dense_last_rows && k < n; ++k) {
+    parent[k] = k + 1 < n ? k + 1 : -1;
+    count[k] = n - k;
+  }
+
+  // A stable sort of the postorder by domain. A parent lies in its child's domain or in one above, so it stays behind.
+  ordered_nodes<I> nodes;
+  nodes.domain_start.assign(2 * leaves, 0);
+  for (const I domain : first.domain_at) ++nodes.domain_start[domain + 1];
+  std::partial_sum(nodes.domain_start.begin(), nodes.domain_start.end(), nodes.domain_start.begin());
+  array<I> next = nodes.domain_start, moved_to(n);
+  for (const I k : postorder(parent, count, free)) moved_to[k] = next[first.domain_at[k]]++;
+
+  column_tree<I>& tree = nodes.tree;
+  for (array<I>* some : {&nodes.node_at, &nodes.place_of, &tree.parent, &tree.count, &tree.width}) some->resize(n);
+  for (I k = 0; k < n; ++k) {
+    const I place = moved_to[k], node = first.node_at[k];
+    nodes.node_at[place] = node;
+    nodes.place_of[node] = place;
+    tree.parent[place] = parent[k] < 0 ? -1 : moved_to[parent[k]];
+    tree.count[place] = count[k];
+    tree.width[place] = graph.width[node];
+  }
+  tree.borders = nodes.domain_start;
+  tree.borders.insert(tree.borders.end() - 1, free);
+  return nodes;
+}
+
+template ordered_nodes<int32_t> order_nodes(node_graph<int32_t>&, const analysis_parameters<int32_t>&, int64_t);
+template ordered_nodes<int64_t> order_nodes(node_graph<int64_t>&, const analysis_parameters<int64_t>&, int64_t);
+
+}  // namespace orvo::solver
