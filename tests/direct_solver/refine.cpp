@@ -1,0 +1,214 @@
+#include <gtest/gtest.h>
+
+#include "core/direct_solver/records.hpp"
+#include "orvo/pds_refine.h"
+#include "tests/support/graphs.hpp"
+#include "tests/support/matrix.hpp"
+
+namespace orvo::test {
+namespace {
+
+using complex = std::complex<double>;
+
+/// A random matrix with a heavy diagonal, in the solver's storage and dense
+template <class T>
+struct test_matrix {
+  graph_lists<int32_t> lists;
+  int32_t n, size, order;
+  std::vector<T> values, dense;
+
+  test_matrix(int mtype, int block_size = 1, bool by_rows = false)
+      : lists(random_graph(12, 20), 1, mtype % 2 == 0 ? listed::upper_triangle : listed::with_diagonal),
+        n(12),
+        size(block_size),
+        order(n * size),
+        dense(order * order) {
+    random_numbers<T> random;
+    for (int b = 0; b < n; ++b) {
+      for (int p = lists.start[b] - 1; p < lists.start[b + 1] - 1; ++p) {
+        for (int k = 0; k < size * size; ++k) {
+          const int i = b * size + (by_rows ? k / size : k % size);
+          const int j = (lists.index[p] - 1) * size + (by_rows ? k % size : k / size);
+          values.push_back(i == j ? T(8) : random());
+          if (mtype % 2 == 0 && i > j) continue;
+          dense[i * order + j] = values.back();
+          if (mtype % 2 == 0) dense[j * order + i] = std::abs(mtype) == 4 ? conjugate(values.back()) : values.back();
+        }
+      }
+    }
+  }
+
+  std::vector<T> times(const std::vector<T>& x, int mode = 0) const {
+    std::vector<T> y(x.size());
+    for (size_t k = 0; k < y.size(); ++k) {
+      const size_t i = k % order;
+      for (int j = 0; j < order; ++j) {
+        const T entry = mode == 0 ? dense[i * order + j] : dense[j * order + i];
+        y[k] += (mode == 2 ? conjugate(entry) : entry) * x[k - i + j];
+      }
+    }
+    return y;
+  }
+};
+
+template <class T>
+std::vector<T> random_vector(int length) {
+  std::vector<T> x(length);
+  std::ranges::generate(x, random_numbers<T>(7));
+  return x;
+}
+
+template <class T>
+void expect_near(const std::vector<T>& x, const std::vector<T>& y, double tolerance) {
+  for (size_t i = 0; i < x.size(); ++i) ASSERT_LT(std::abs(x[i] - y[i]), tolerance) << i;
+}
+
+template <class T, class Product>
+void check_products(Product product, int32_t mtype) {
+  for (const auto& [size, by_rows] : {std::pair{1, 1}, {3, 0}, {3, 1}}) {
+    test_matrix<T> a(mtype, size, by_rows);
+    const graph_lists<int32_t> before = a.lists;
+    for (const int32_t mode : {0, 1, 2}) {
+      for (const auto& [nrhs, as_several] : {std::pair{1, 0}, {1, 1}, {3, 0}}) {
+        SCOPED_TRACE(testing::Message() << "type " << mtype << " blocks " << size << " mode " << mode);
+        const std::vector<T> x = random_vector<T>(a.order * nrhs);
+        std::vector<T> y(x.size(), nan_value<T>());
+        const int32_t threads[] = {1, 100, as_several};
+        product(&mode, &a.n, &nrhs, &mtype, &by_rows, threads, a.lists.start.data(), a.lists.index.data(),
+                a.values.data(), x.data(), y.data(), nullptr, &size);
+        expect_near(y, a.times(x, mode), 200 * epsilon<T>);
+      }
+    }
+    EXPECT_TRUE(a.lists.start == before.start && a.lists.index == before.index);
+  }
+}
+
+TEST(refinement, products_of_every_type_and_storage) {
+  for (const int mtype : {-2, 11}) check_products<float>(orvo_pds_lp64_sp_amuxy_zovuvod, mtype);
+  for (const int mtype : {4, -4, 6, 13}) check_products<complex>(orvo_pds_lp64_c_amuxy_zovuvod, mtype);
+}
+
+TEST(refinement, real_diagonal_stops_at_a_zero_and_counts_signs) {
+  const double d[] = {2, -1, -0.0, 5};
+  const int64_t nrhs = 2, on = 1, threads = 3;
+  std::vector<double> x(8, 1), y(8, 9);
+  int64_t n = 4, error, positive, negative;
+  const auto call = [&] {
+    orvo_pds_diag_zovuvod(&n, &nrhs, nullptr, nullptr, d, x.data(), y.data(), &error, &on, &on, &threads, &positive,
+                          &negative);
+    return std::tuple(error, positive, negative);
+  };
+  EXPECT_EQ(call(), std::tuple(-3, 1, 1));
+  EXPECT_EQ(y, std::vector<double>(8, 9));
+  n = 2;
+  EXPECT_EQ(call(), std::tuple(0, 1, 1));
+  EXPECT_EQ(x, (std::vector<double>{0.5, -1, 0.5, -1, 1, 1, 1, 1}));
+}
+
+TEST(refinement, complex_diagonal_divides_by_tiny_entries_and_their_conjugates) {
+  const complex d{1e-200, 1e-200};
+  const int32_t one = 1, off = 0;
+  for (const int32_t conjugated : {0, 1}) {
+    complex x = 2e-200, y;
+    int32_t error = 9;
+    orvo_pds_lp64_c_diag_zovuvod(&one, &one, nullptr, nullptr, &d, &x, &y, &error, &off, &one, &one, &conjugated);
+    EXPECT_EQ(error, 0);
+    EXPECT_EQ(x, 2e-200);
+    EXPECT_LT(std::abs(y - complex(1, conjugated ? 1 : -1)), 1e-15);
+  }
+}
+
+TEST(refinement, real_steps_solve_a_system_and_report_breakdowns) {
+  const test_matrix<double> a(11);
+  const int64_t nrhs = 2, n = a.order, threads = 3;
+  const std::vector<double> b = random_vector<double>(n * nrhs);
+  std::vector<double> r = b, x(b.size()), q = b, p = b, v = b, records(7 * nrhs);
+  int64_t status, iterations;
+  const auto step = [&](auto routine) {
+    routine(&nrhs, &n, r.data(), x.data(), q.data(), p.data(), v.data(), b.data(), &status, &iterations, records.data(),
+            nullptr, nullptr, nullptr, &threads);
+    return status;
+  };
+  orvo_pds_cgs_i(&nrhs, &n, r.data(), x.data(), q.data(), p.data(), v.data(), b.data(), &status, &iterations,
+                 records.data());
+  while (iterations < 6) {
+    ASSERT_EQ(step(orvo_pds_cgs_a), 0);
+    v = a.times(p);
+    ASSERT_EQ(step(orvo_pds_cgs_b), 0);
+    std::ranges::transform(r, a.times(v), r.begin(), std::minus{});
+  }
+  expect_near(a.times(x), b, 1e-7);
+
+  r = b;
+  records[1] = 0;
+  EXPECT_EQ(step(orvo_pds_cgs_a), 1);
+  records[1] = 1e50;
+  EXPECT_EQ(step(orvo_pds_cgs_a), 2);
+  std::ranges::fill(v, 0);
+  EXPECT_EQ(step(orvo_pds_cgs_b), 3);
+  std::ranges::transform(b, v.begin(), [](double entry) { return 1e11 * entry; });
+  EXPECT_EQ(step(orvo_pds_cgs_b), 4);
+}
+
+/// Complex CGS, preconditioned by the diagonal
+struct iteration {
+  static constexpr int32_t nrhs = 2, threads = 2;
+  test_matrix<complex> a{13};
+  std::vector<complex> b = random_vector<complex>(a.order * nrhs), x, shadow;
+  orvo_pds_solver_struct solver{.reals_per_value = 2,
+                                .mtype = 13,
+                                .solve_threads = threads,
+                                .cgs_max_iterations = 50,
+                                .cgs_stagnation_from = 25,
+                                .transpose_mode = 2};
+  int solves_left = 1000;
+  int32_t iterations = 0;
+
+  /// status, the record's error, and its flag of failure
+  std::tuple<int, int, int> run(int extra_work = 0) {
+    solver.context = this;
+    solver.precondition = [](void* context, int64_t columns, void* out, const void* in) -> int64_t {
+      auto& self = *static_cast<iteration*>(context);
+      for (int i = 0; i < columns * self.a.order; ++i)
+        static_cast<complex*>(out)[i] = static_cast<const complex*>(in)[i] / 8.0;
+      return self.solves_left-- > 0 ? 0 : -1;
+    };
+    x = b;
+    for (complex& entry : x) entry /= 8;
+    shadow = x;
+    const int32_t lwork = nrhs * (10 * a.n + 18 + 4 * threads) + extra_work, copy = 1;
+    std::vector<double> work(lwork), parameters(13, 1e-11);
+    int32_t status;
+    const void* no = nullptr;
+    orvo_pds_lp64_c_pre_cgs_zovuvod(&a.n, &nrhs, a.values.data(), a.lists.start.data(), a.lists.index.data(),
+                                    shadow.data(), x.data(), no, no, no, no, no, no, no, no, no, no, no, no, &status,
+                                    &solver, parameters.data(), no, work.data(), &lwork, &iterations, &copy, no, no, no,
+                                    no, no, no, no);
+    return {status, solver.solve_status, solver.refinement_failed};
+  }
+};
+
+TEST(refinement, complex_cgs_converges) {
+  iteration cgs;
+  EXPECT_EQ(cgs.run(), std::tuple(0, 0, 0));
+  expect_near(cgs.a.times(cgs.x, 2), cgs.b, 1e-10);
+  EXPECT_EQ(cgs.shadow, cgs.x);
+}
+
+TEST(refinement, complex_cgs_tells_why_it_gave_up) {
+  const auto outcome = [](auto&& change) {
+    iteration cgs;
+    change(cgs);
+    return cgs.run();
+  };
+  EXPECT_EQ(iteration().run(1), std::tuple(-4, -2, 1));
+  EXPECT_EQ(outcome([](iteration& c) { c.solver.cgs_max_iterations = 0; }), std::tuple(-3, 0, 1));
+  EXPECT_EQ(outcome([](iteration& c) { c.solver.cgs_stagnation_from = 1; }), std::tuple(-2, 0, 1));
+  EXPECT_EQ(outcome([](iteration& c) { c.solver.cgs_divergence = 0; }), std::tuple(-1, 0, 1));
+  EXPECT_EQ(outcome([](iteration& c) { c.b[0] = nan_value<complex>(); }), std::tuple(-1, 0, 1));
+  EXPECT_EQ(outcome([](iteration& c) { c.solves_left = 0; }), std::tuple(0, -3, 1));
+  EXPECT_EQ(outcome([](iteration& c) { c.solves_left = 1; }), std::tuple(0, -3, 1));
+}
+
+}  // namespace
+}  // namespace orvo::test
