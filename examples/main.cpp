@@ -41,4 +41,5 @@ int main() {
   show_level2();
   show_level3();
   show_sparse();
+  show_solver();
 }

@@ -15,3 +15,4 @@ void show_level1();
 void show_level2();
 void show_level3();
 void show_sparse();
+void show_solver();

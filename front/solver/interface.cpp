@@ -1,0 +1,137 @@
+// The C interface of the direct solver: the checks that need no types, and exceptions turned into statuses.
+#include <cstring>
+
+#include "front/solver/matrix.hpp"
+#include "front/solver/solver.hpp"
+#include "orvo/pds.h"
+
+namespace orvo::solver {
+namespace {
+
+/// Whether an enumerator from a C caller lies between 0 and `last`
+template <class Enum>
+bool known(const Enum& value, Enum last) {
+  unsigned number;
+  static_assert(sizeof number == sizeof value);
+  std::memcpy(&number, &value, sizeof number);
+  return number <= static_cast<unsigned>(last);
+}
+
+orvo_solver_options checked_options(const orvo_solver_matrix& a, const orvo_solver_options* given) {
+  orvo_solver_options o = given ? *given : orvo_solver_options{};
+  require(known(o.scheme, ORVO_SOLVER_TREE_LEVELS) && known(o.last_use, ORVO_SOLVER_SCHUR_AND_FACTOR),
+          ORVO_SOLVER_BAD_ARGUMENT);
+  require(o.threads >= 0 && std::isfinite(o.small_pivot) && o.memory_bytes >= 0, ORVO_SOLVER_BAD_ARGUMENT);
+  require(o.merge_percent >= 0 && o.merge_percent <= 100, ORVO_SOLVER_BAD_ARGUMENT);
+  require(o.last_count >= 0 && o.last_count <= a.n && (o.last_rows || o.last_count == 0), ORVO_SOLVER_BAD_ARGUMENT);
+
+  const bool merges = o.merge_percent > 0;
+  const bool schur = o.last_count > 0 && o.last_use != ORVO_SOLVER_PARTIAL_SOLVES;
+  if (schur || o.keep_diagonals)
+    require(o.scheme == ORVO_SOLVER_QUEUE && a.block_size <= 1 && !merges, ORVO_SOLVER_NOT_SUPPORTED);
+  if (merges) require(a.block_size <= 1 && o.last_count == 0, ORVO_SOLVER_NOT_SUPPORTED);
+
+  if (o.threads == 0) {
+    int32_t budget;
+    orvo_pds_lp64_get_proc_zovuvod(&budget);
+    o.threads = budget;
+  }
+  return o;
+}
+
+orvo_solve_options checked_options(const orvo_solve_options* given) {
+  const orvo_solve_options o = given ? *given : orvo_solve_options{};
+  require(known(o.operation, ORVO_SOLVER_CONJUGATE_TRANSPOSED) && known(o.step, ORVO_SOLVER_BACKWARD) &&
+              known(o.sweeps, ORVO_SOLVER_BY_LEVEL) && std::isfinite(o.tolerance) && o.tolerance >= 0,
+          ORVO_SOLVER_BAD_ARGUMENT);
+  return o;
+}
+
+template <class I>
+std::unique_ptr<orvo_solver> solver_for_values(const orvo_solver_matrix& a, const orvo_solver_options& options) {
+  switch (a.value_type) {
+    case ORVO_SOLVER_DOUBLE: return make_solver<double, I>(a, options);
+    case ORVO_SOLVER_FLOAT: return make_solver<float, I>(a, options);
+    case ORVO_SOLVER_COMPLEX16: return make_solver<orvo_complex16, I>(a, options);
+    default: return make_solver<orvo_complex8, I>(a, options);
+  }
+}
+
+template <class Step>
+orvo_solver_status with_solver(const orvo_solver* solver, Step&& step) {
+  return solver ? status_of(step) : ORVO_SOLVER_BAD_ARGUMENT;
+}
+
+}  // namespace
+}  // namespace orvo::solver
+
+using namespace orvo::solver;
+
+orvo_solver_status orvo_solver_analyse(const orvo_solver_matrix* a, const orvo_solver_options* options,
+                                       orvo_solver** solver) {
+  if (solver) *solver = nullptr;
+  if (!a || !solver) return ORVO_SOLVER_BAD_ARGUMENT;
+  return status_of([&] {
+    check_description(*a);
+    const orvo_solver_options checked = checked_options(*a, options);
+    if (a->index_type == ORVO_SOLVER_INT32)
+      *solver = solver_for_values<int32_t>(*a, checked).release();
+    else
+      *solver = solver_for_values<int64_t>(*a, checked).release();
+  });
+}
+
+orvo_solver_status orvo_solver_factor(orvo_solver* solver, const void* values) {
+  return with_solver(solver, [&] { solver->factor(values); });
+}
+
+orvo_solver_status orvo_solver_solve(orvo_solver* solver, int64_t nrhs, const void* b, void* x,
+                                     const orvo_solve_options* options) {
+  return with_solver(solver, [&] { solver->solve(nrhs, b, x, checked_options(options)); });
+}
+
+orvo_solver_status orvo_solver_factor_and_solve(orvo_solver* solver, const void* values, const void* b, void* x,
+                                                const orvo_solve_options* options) {
+  return with_solver(solver, [&] { solver->factor_and_solve(values, b, x, checked_options(options)); });
+}
+
+void orvo_solver_release(orvo_solver* solver) { delete solver; }
+
+orvo_solver_status orvo_solver_get_schur(const orvo_solver* solver, void* complement) {
+  return with_solver(solver, [&] { solver->get_schur(complement); });
+}
+
+orvo_solver_status orvo_solver_get_diagonals(const orvo_solver* solver, void* of_matrix, void* pivots) {
+  return with_solver(solver, [&] { solver->get_diagonals(of_matrix, pivots); });
+}
+
+orvo_solver_status orvo_solver_get_order(const orvo_solver* solver, int64_t* order) {
+  return with_solver(solver, [&] { solver->get_order(order); });
+}
+
+orvo_solver_statistics orvo_solver_get_statistics(const orvo_solver* solver) {
+  if (solver) return solver->get_statistics();
+  orvo_solver_statistics none = {};
+  none.failed_row = -1;
+  none.backward_error = -1;
+  return none;
+}
+
+const char* orvo_solver_status_text(orvo_solver_status status) {
+  switch (status) {
+    case ORVO_SOLVER_OK: return "done";
+    case ORVO_SOLVER_BAD_ARGUMENT: return "an argument is missing or out of range";
+    case ORVO_SOLVER_BAD_MATRIX: return "the matrix is malformed, or a value is not finite";
+    case ORVO_SOLVER_NOT_SUPPORTED: return "these options don't go together";
+    case ORVO_SOLVER_NOT_FACTORED: return "there is no factor";
+    case ORVO_SOLVER_NO_MEMORY: return "not enough memory";
+    case ORVO_SOLVER_TOO_LARGE: return "too large for the width of the indices";
+    case ORVO_SOLVER_NOT_POSITIVE_DEFINITE: return "the matrix is not positive definite";
+    case ORVO_SOLVER_SINGULAR: return "the matrix is singular";
+    case ORVO_SOLVER_INACCURATE: return "the solution is inaccurate";
+    case ORVO_SOLVER_STOPPED: return "stopped by the progress function";
+    case ORVO_SOLVER_DISK_ERROR: return "the factor's file could not be made, written or read";
+    case ORVO_SOLVER_BUDGET_TOO_SMALL: return "the memory budget is too small";
+  }
+  return "unknown status";
+}

@@ -1,0 +1,199 @@
+// Static pivoting factors a matrix that is only near A, and refinement makes that good:   x += M^-1 (b - A x).
+// The backward error is taken by rows, since one in norms calls a wrong x right when the rows differ in size.
+#include "front/solver/refine.hpp"
+
+#include <mutex>
+
+#include "core/serv/split.hpp"
+#include "front/array.hpp"
+#include "services/team.hpp"
+
+namespace orvo::solver {
+namespace {
+
+/// Runs body(range of rows) on a team, unless there are too few rows for one.
+template <class Body>
+void over_rows(int64_t n, int64_t threads, Body&& body) {
+  constexpr int64_t rows_per_thread = 4096;
+  run_team(std::min(threads, n / rows_per_thread),
+           [&](int64_t t, int64_t team) { body(split_remainder_first(n, team, t)); });
+}
+
+/// The largest size(i) of n rows, a NaN counting as infinite
+template <class R, class Size>
+R largest_over_rows(int64_t n, int64_t threads, Size&& size) {
+  constexpr R infinite = std::numeric_limits<R>::infinity();
+  R largest = 0;
+  std::mutex lock;
+  over_rows(n, threads, [&](range rows) {
+    R mine = 0;
+#pragma omp simd reduction(max : mine)
+    for (int64_t i = rows.first; i < rows.last; ++i) {
+      const R value = size(i);
+      mine = std::max(mine, value < infinite ? value : infinite);
+    }
+    const std::lock_guard guard(lock);
+    largest = std::max(largest, mine);
+  });
+  return largest;
+}
+
+/// The residuals of a few columns, and their sizes
+template <class T>
+class residuals {
+ public:
+  using R = real_of<T>;
+  static constexpr R eps = std::numeric_limits<R>::epsilon();
+
+  residuals(const linear_system<T>& system, int64_t columns)
+      : system_(system), n_(system.n), r_(n_ * columns), moduli_(n_ * columns), bound_(n_ * columns) {}
+
+  T* column(int64_t k) { return r_.data() + k * n_; }
+
+  /// The products with `count` columns of x, which measure() then finishes one by one
+  void multiply(int64_t count, const T* x) {
+    for (int64_t k = 0; k < count; ++k) {
+      // Entries of x that are only rounding noise can't be asked to satisfy their rows to the last digit.
+      const R noise = 100 * eps * largest_modulus(n_, x + k * n_, system_.threads);
+      over_rows(n_, system_.threads, [&](range rows) {
+        for (int64_t i = k * n_ + rows.first; i < k * n_ + rows.last; ++i) moduli_[i] = std::abs(x[i]) + noise;
+      });
+    }
+    system_.multiply(count, x, r_.data());
+    system_.multiply_moduli(count, moduli_.data(), bound_.data());
+  }
+
+  /// Column k becomes b - A x.
+  residual_size measure(int64_t k, const T* b) {
+    T* r = column(k);
+    const R* bound = bound_.data() + k * n_;
+    const R error = largest_over_rows<R>(n_, system_.threads, [=](int64_t i) {
+      r[i] = b[i] - r[i];
+      const R size = std::abs(r[i]);
+      return size == 0 ? R(0) : size / (bound[i] + std::abs(b[i]));
+    });
+    const double size = largest_modulus(n_, r, system_.threads);
+    if (!std::isfinite(size)) return {size, size};
+    return {error, size == 0 ? 0 : size / largest_modulus(n_, b, system_.threads)};
+  }
+
+ private:
+  const linear_system<T>& system_;
+  int64_t n_;
+  array<T> r_;
+  array<R> moduli_, bound_;
+};
+
+/// Refines a few columns together; those that are still at work move to the front of the work space.
+template <class T>
+class refinement {
+ public:
+  refinement(const linear_system<T>& system, const refinement_rules& rules, int64_t columns)
+      : system_(system), rules_(rules), n_(system.n), r_(system, columns) {}
+
+  verdict run(int64_t count, const T* b, T* x) {
+    array<residual_size> best(count);
+    array<int64_t> active;
+    r_.multiply(count, x);
+    for (int64_t j = 0; j < count; ++j) {
+      best[j] = r_.measure(j, b + j * n_);
+      if (unfinished(best[j])) keep(active, j, j);
+    }
+
+    verdict result;
+    for (; !active.empty() && result.iterations < rules_.max_iterations; ++result.iterations)
+      active = improve(active, b, x, best);
+
+    for (int64_t j = 0; j < count; ++j) {
+      const double error = best[j].backward_error;
+      const bool accurate = error <= acceptable_error<T>() && !drifts(best[j], b + j * n_, x + j * n_);
+      result.include({accurate, 0, error});
+    }
+    return result;
+  }
+
+ private:
+  static constexpr double eps = residuals<T>::eps;
+
+  bool unfinished(residual_size size) const {
+    const double target = rules_.definite ? acceptable_error<T>() : 4 * eps;
+    return std::isfinite(size.backward_error) && size.backward_error > target;
+  }
+
+  /// Column j, whose residual is in place k, goes on.
+  void keep(array<int64_t>& active, int64_t j, int64_t k) {
+    if (k != std::ssize(active)) std::copy_n(r_.column(k), n_, r_.column(std::ssize(active)));
+    active.push_back(j);
+  }
+
+  /// One step for the active columns; returns those that go on.
+  array<int64_t> improve(const array<int64_t>& active, const T* b, T* x, array<residual_size>& best) {
+    const int64_t count = std::ssize(active);
+    system_.solve(count, r_.column(0), r_.column(0));
+    trial_.resize(n_ * count);
+    over_rows(n_, system_.threads, [&](range rows) {
+      for (int64_t k = 0; k < count; ++k)
+        for (int64_t i = rows.first; i < rows.last; ++i) trial_[i + k * n_] = x[i + active[k] * n_] + r_.column(k)[i];
+    });
+    r_.multiply(count, trial_.data());
+
+    array<int64_t> next;
+    for (int64_t k = 0; k < count; ++k) {
+      const int64_t j = active[k];
+      const residual_size size = r_.measure(k, b + j * n_);
+      if (!(size.backward_error < best[j].backward_error)) continue;
+      if (size.backward_error <= best[j].backward_error / 2 && unfinished(size)) keep(next, j, k);
+      best[j] = size;
+      std::copy_n(trial_.data() + k * n_, n_, x + j * n_);
+    }
+    return next;
+  }
+
+  /// A singular system without a solution can have a tiny backward error, thanks to a huge x. Its residual stays large,
+  /// and every further correction is as huge again.
+  bool drifts(residual_size size, const T* b, const T* x) {
+    if (size.relative <= std::sqrt(eps)) return false;
+    r_.multiply(1, x);
+    r_.measure(0, b);
+    system_.solve(1, r_.column(0), r_.column(0));
+    return largest_modulus(n_, r_.column(0), system_.threads) > largest_modulus(n_, x, system_.threads) / 10;
+  }
+
+  const linear_system<T>& system_;
+  const refinement_rules& rules_;
+  int64_t n_;
+  residuals<T> r_;
+  array<T> trial_;
+};
+
+}  // namespace
+
+template <class T>
+real_of<T> largest_modulus(int64_t n, const T* x, int64_t threads) {
+  return largest_over_rows<real_of<T>>(n, threads, [=](int64_t i) { return std::abs(x[i]); });
+}
+
+template <class T>
+residual_size measure_residual(const linear_system<T>& system, const T* b, const T* x) {
+  residuals<T> r(system, 1);
+  r.multiply(1, x);
+  return r.measure(0, b);
+}
+
+template <class T>
+verdict refine(const linear_system<T>& system, int64_t nrhs, const T* b, T* x, const refinement_rules& rules) {
+  refinement<T> work(system, rules, std::min(nrhs, rules.most_columns));
+  verdict result;
+  in_blocks({0, nrhs}, rules.most_columns, [&](range columns) {
+    result.include(work.run(columns.size(), b + columns.first * system.n, x + columns.first * system.n));
+  });
+  return result;
+}
+
+#define INSTANTIATE(p, T)                                                               \
+  template real_of<T> largest_modulus(int64_t, const T*, int64_t);                      \
+  template residual_size measure_residual(const linear_system<T>&, const T*, const T*); \
+  template verdict refine(const linear_system<T>&, int64_t, const T*, T*, const refinement_rules&);
+ORVO_FOR_EACH_PRECISION(INSTANTIATE)
+
+}  // namespace orvo::solver

@@ -1,0 +1,38 @@
+// The layer's exported routines by value and index type.
+#pragma once
+
+#include "core/types.hpp"
+#include "orvo/pds_factor.h"
+#include "orvo/pds_refine.h"
+
+namespace orvo::solver {
+
+template <class T, class I>
+struct routines;
+
+#define ORVO_SOLVER_SCHEMES(copy, kind)                                     \
+  static constexpr auto queue = orvo_pds_##copy##blkl_ll_##kind;            \
+  static constexpr auto queue_vbsr = orvo_pds_##copy##blkl_ll_vbsr_##kind;  \
+  static constexpr auto tree_levels = orvo_pds_##copy##blkl_omp_zep_##kind; \
+  static constexpr auto tree_levels_vbsr = orvo_pds_##copy##blkl_omp_zep_vbsr_##kind;
+
+#define ORVO_SOLVER_ROUTINES(copy, R, C, I)                           \
+  template <>                                                         \
+  struct routines<R, I> {                                             \
+    ORVO_SOLVER_SCHEMES(copy, real)                                   \
+    static constexpr auto product = orvo_pds_##copy##amuxy_zovuvod;   \
+    static constexpr auto cgs_i = orvo_pds_##copy##cgs_i;             \
+    static constexpr auto cgs_a = orvo_pds_##copy##cgs_a;             \
+    static constexpr auto cgs_b = orvo_pds_##copy##cgs_b;             \
+  };                                                                  \
+  template <>                                                         \
+  struct routines<C, I> {                                             \
+    ORVO_SOLVER_SCHEMES(copy, cmplx)                                  \
+    static constexpr auto product = orvo_pds_##copy##c_amuxy_zovuvod; \
+    static constexpr auto cgs = orvo_pds_##copy##c_pre_cgs_zovuvod;   \
+  };
+ORVO_PDS_FOR_EACH_COPY(ORVO_SOLVER_ROUTINES)
+#undef ORVO_SOLVER_ROUTINES
+#undef ORVO_SOLVER_SCHEMES
+
+}  // namespace orvo::solver

@@ -1,0 +1,288 @@
+// The phases of the solver for one value and index type: one analysis, one store for the factor, and refinement.
+#include "front/solver/solver.hpp"
+
+#include "core/direct_solver/panel_map.hpp"
+#include "core/direct_solver/records.hpp"
+#include "core/serv/progress.hpp"
+#include "front/solver/cgs.hpp"
+#include "front/solver/memory_store.hpp"
+#include "front/solver/routines.hpp"
+#include "orvo/serv.h"
+
+namespace orvo::solver {
+namespace {
+
+/// The calling thread's budget for the span of one call: several routines of the layer size their teams by it.
+class scoped_budget {
+ public:
+  explicit scoped_budget(int threads) : before_(orvo_serv_set_num_threads_local(threads)) {}
+  ~scoped_budget() { orvo_serv_set_num_threads_local(before_); }
+  scoped_budget(const scoped_budget&) = delete;
+
+ private:
+  int32_t before_;
+};
+
+/// Hands the solver's reports of progress, and no others, to the caller's function.
+struct progress_listener {
+  const orvo_solver_options& options;
+  bool stopped = false;
+
+  static int hear(void* context, int, int percent, std::string_view stage) {
+    progress_listener& self = *static_cast<progress_listener*>(context);
+    if (!self.options.progress || !stage.starts_with("Zovuvod")) return 0;
+    if (!self.stopped) self.stopped = self.options.progress(self.options.context, percent) != 0;
+    return self.stopped ? 1 : 0;
+  }
+};
+
+template <class I>
+analysis_parameters<I> parameters_for(const orvo_solver_options& options) {
+  analysis_parameters<I> parameters;
+  parameters.threads = options.threads;
+  parameters.domains = std::min<int64_t>(std::bit_floor(static_cast<unsigned>(options.threads)), pds::most_leaves);
+  parameters.matching = !options.no_matching;
+  parameters.last_rows = {options.last_rows, static_cast<size_t>(options.last_count)};
+  parameters.dense_last_rows = options.last_count > 0 && options.last_use != ORVO_SOLVER_PARTIAL_SOLVES;
+  return parameters;
+}
+
+template <class T, class I>
+std::unique_ptr<factor_store<T, I>> make_store(const problem<T, I>& problem) {
+  require(problem.options.directory == nullptr, ORVO_SOLVER_NOT_SUPPORTED);
+  return std::make_unique<memory_store<T, I>>(problem);
+}
+
+/// y = op(A) x for values in the pattern of `a`
+template <class V, class I>
+void multiply(matrix_pattern<I>& a, const V* values, int64_t mtype, int64_t operation, int64_t nrhs, const V* x, V* y) {
+  const I transpose = static_cast<I>(operation);
+  const I n = static_cast<I>(a.n);
+  const I columns = static_cast<I>(nrhs);
+  const I type = static_cast<I>(mtype);
+  const I by_rows = a.blocks_by_rows ? 1 : 0;
+  const I block_size = static_cast<I>(a.block_size);
+  const I threads[3] = {};
+  routines<V, I>::product(&transpose, &n, &columns, &type, &by_rows, threads, a.rows.start.data(), a.rows.index.data(),
+                          values, x, y, nullptr, &block_size);
+}
+
+template <class T>
+array<real_of<T>> moduli_of(const array<T>& values) {
+  array<real_of<T>> moduli(values.size());
+  std::transform(values.begin(), values.end(), moduli.begin(), [](T value) { return std::abs(value); });
+  return moduli;
+}
+
+bool is_whole(const orvo_solve_options& options) {
+  return options.step == ORVO_SOLVER_WHOLE && !options.b_in_last_rows && !options.x_in_last_rows;
+}
+
+/// Whether x is improved and judged after the substitution
+bool is_checked(const orvo_solve_options& options) {
+  return options.changed_values || (is_whole(options) && options.max_iterations >= 0);
+}
+
+template <class T, class I>
+class typed_solver final : public orvo_solver {
+ public:
+  using R = real_of<T>;
+
+  typed_solver(const orvo_solver_matrix& a, const orvo_solver_options& options)
+      : problem_{options, checked_matrix<T, I>(a, options.merge_percent), {}, {}} {
+    problem_.plan = analyse(problem_.matrix, parameters_for<I>(options), problem_.scales);
+    store_ = make_store(problem_);
+    problem_.options.last_rows = nullptr;
+    problem_.options.directory = nullptr;
+    statistics_.factor_entries = problem_.plan.l_size + problem_.plan.u_size;
+    statistics_.panels = problem_.plan.num_supernodes;
+    statistics_.factor_flops = problem_.plan.factor_flops;
+    statistics_.failed_row = -1;
+    statistics_.backward_error = -1;
+  }
+
+  void factor(const void* values) override {
+    const scoped_budget budget(problem_.options.threads);
+    factor_with(values, [&](R threshold) { return store_->factor(threshold); });
+  }
+
+  void solve(int64_t nrhs, const void* b, void* x, const orvo_solve_options& options) override {
+    check_solve(nrhs, b, x, options);
+    require(factored_, ORVO_SOLVER_NOT_FACTORED);
+    if (nrhs == 0 || rows() == 0) return;
+    const scoped_budget budget(problem_.options.threads);
+    const right_hand_sides sides(nrhs * rows(), b, x, options);
+    if (!options.changed_values) store_->solve(nrhs, sides.b, sides.x, options);
+    improve(nrhs, sides, options);
+  }
+
+  void factor_and_solve(const void* values, const void* b, void* x, const orvo_solve_options& options) override {
+    check_solve(1, b, x, options);
+    if (options.changed_values || rows() == 0) {
+      factor(values);
+      return solve(1, b, x, options);
+    }
+    const scoped_budget budget(problem_.options.threads);
+    const right_hand_sides sides(rows(), b, x, options);
+    factor_with(values, [&](R threshold) { return store_->factor_and_solve(threshold, sides.b, sides.x, options); });
+    improve(1, sides, options);
+  }
+
+  void get_schur(void* complement) const override {
+    require(complement && problem_.has_schur(), ORVO_SOLVER_BAD_ARGUMENT);
+    require(factored_, ORVO_SOLVER_NOT_FACTORED);
+    store_->get_schur(static_cast<T*>(complement));
+  }
+
+  void get_diagonals(void* of_matrix, void* pivots) const override {
+    require(problem_.options.keep_diagonals && (rows() == 0 || (of_matrix && pivots)), ORVO_SOLVER_BAD_ARGUMENT);
+    require(factored_, ORVO_SOLVER_NOT_FACTORED);
+    if (rows() > 0) store_->get_diagonals(static_cast<T*>(of_matrix), static_cast<T*>(pivots));
+  }
+
+  void get_order(int64_t* order) const override {
+    require(order || rows() == 0, ORVO_SOLVER_BAD_ARGUMENT);
+    const analysis<I>& plan = problem_.plan;
+    const array<I>& from_one = plan.variable_blocks ? plan.scalar_order : plan.col_global_index;
+    std::transform(from_one.begin(), from_one.end(), order, [](I row) { return int64_t{row} - 1; });
+  }
+
+  orvo_solver_statistics get_statistics() const override {
+    orvo_solver_statistics statistics = statistics_;
+    store_->describe(statistics);
+    return statistics;
+  }
+
+ private:
+  /// b is kept apart if x would overwrite it before it is checked.
+  struct right_hand_sides {
+    right_hand_sides(int64_t count, const void* given, void* result, const orvo_solve_options& options)
+        : b(static_cast<const T*>(given)), x(static_cast<T*>(result)) {
+      if (b != x || !is_checked(options)) return;
+      copy.assign(b, b + count);
+      b = copy.data();
+    }
+    const T* b;
+    T* x;
+    array<T> copy;
+  };
+
+  int64_t rows() const { return problem_.matrix.scalar_rows(); }
+
+  /// Takes the values and lets run(threshold) factor them.
+  template <class Run>
+  void factor_with(const void* values, Run&& run) {
+    require(values || rows() == 0, ORVO_SOLVER_BAD_ARGUMENT);
+    factored_ = false;
+    moduli_.clear();
+    record({});
+    if (rows() > 0) {
+      problem_.matrix.set_values(static_cast<const T*>(values));
+      const R largest = follow_values(problem_.matrix, problem_.scales);
+      progress_listener listener{problem_.options};
+      const scoped_progress_hook hook({progress_listener::hear, &listener});
+      const factor_outcome outcome = run(relative_threshold() * largest);
+      require(!listener.stopped, ORVO_SOLVER_STOPPED);
+      record(outcome);
+      require(outcome.status <= 0, ORVO_SOLVER_NOT_POSITIVE_DEFINITE);
+      require(outcome.status == 0, ORVO_SOLVER_SINGULAR);
+    }
+    factored_ = true;
+  }
+
+  R relative_threshold() const {
+    const double asked = problem_.options.small_pivot;
+    return asked == 0 ? std::sqrt(std::numeric_limits<R>::epsilon()) : static_cast<R>(std::max(asked, 0.0));
+  }
+
+  void record(const factor_outcome& outcome) {
+    statistics_.perturbed_pivots = outcome.pivots.perturbed;
+    statistics_.positive_pivots = outcome.pivots.positive;
+    statistics_.negative_pivots = outcome.pivots.negative;
+    statistics_.failed_row = -1;
+    if (outcome.status <= 0) return;
+    // Of merged rows, the first one of the block
+    const auto& merged = problem_.matrix.merged;
+    statistics_.failed_row =
+        (problem_.plan.variable_blocks ? merged->block_start[outcome.status - 1] : outcome.status) - 1;
+  }
+
+  void check_solve(int64_t nrhs, const void* b, const void* x, const orvo_solve_options& options) {
+    require(nrhs >= 0 && ((b && x) || nrhs == 0 || rows() == 0), ORVO_SOLVER_BAD_ARGUMENT);
+    require(nrhs <= std::numeric_limits<I>::max(), ORVO_SOLVER_TOO_LARGE);
+    const bool restricted = options.b_in_last_rows || options.x_in_last_rows;
+    require(!restricted || problem_.plan.last_count > 0, ORVO_SOLVER_BAD_ARGUMENT);
+    const bool needs_last_rows = options.step == ORVO_SOLVER_WHOLE || options.step == ORVO_SOLVER_MIDDLE;
+    const bool last_rows_factored = !problem_.has_schur() || problem_.options.last_use == ORVO_SOLVER_SCHUR_AND_FACTOR;
+    require(!needs_last_rows || last_rows_factored, ORVO_SOLVER_NOT_SUPPORTED);
+    if (options.changed_values)
+      require(is_whole(options) && problem_.matrix.block_size == 1, ORVO_SOLVER_NOT_SUPPORTED);
+    statistics_.iterations = 0;
+    statistics_.backward_error = -1;
+  }
+
+  linear_system<T> system_of(checked_matrix<T, I>& a, const array<R>& moduli, const orvo_solve_options& options) {
+    const int64_t operation = options.operation;
+    const int64_t type_of_moduli = a.one_triangle() ? pds::real_indefinite : pds::real_general;
+    linear_system<T> system;
+    system.n = rows();
+    system.threads = problem_.options.threads;
+    system.multiply = [&a, operation](int64_t nrhs, const T* x, T* y) {
+      multiply<T, I>(a, a.values.data(), a.mtype(), operation, nrhs, x, y);
+    };
+    system.multiply_moduli = [&a, &moduli, type_of_moduli, operation](int64_t nrhs, const R* x, R* y) {
+      multiply<R, I>(a, moduli.data(), type_of_moduli, operation, nrhs, x, y);
+    };
+    system.solve = [this, &options](int64_t nrhs, const T* b, T* x) { store_->solve(nrhs, b, x, options); };
+    return system;
+  }
+
+  verdict refine_solution(int64_t nrhs, const right_hand_sides& sides, const orvo_solve_options& options) {
+    if (moduli_.empty()) moduli_ = moduli_of(problem_.matrix.values);
+    refinement_rules rules;
+    if (options.max_iterations > 0) rules.max_iterations = options.max_iterations;
+    rules.definite = problem_.matrix.kind == ORVO_SOLVER_POSITIVE_DEFINITE;
+    return refine(system_of(problem_.matrix, moduli_, options), nrhs, sides.b, sides.x, rules);
+  }
+
+  verdict solve_changed(int64_t nrhs, const right_hand_sides& sides, const orvo_solve_options& options) {
+    checked_matrix<T, I> changed = problem_.matrix;
+    changed.set_values(static_cast<const T*>(options.changed_values));
+    const array<R> moduli = moduli_of(changed.values);
+    iteration_rules rules;
+    rules.transpose_mode = options.operation;
+    if (options.max_iterations > 0) rules.max_iterations = options.max_iterations;
+    rules.tolerance = options.tolerance > 0 ? options.tolerance : acceptable_error<T>();
+    rules.print = problem_.options.print_progress != 0;
+    return iterate(system_of(changed, moduli, options), changed, nrhs, sides.b, sides.x, rules);
+  }
+
+  void improve(int64_t nrhs, const right_hand_sides& sides, const orvo_solve_options& options) {
+    if (!is_checked(options)) return;
+    const verdict result =
+        options.changed_values ? solve_changed(nrhs, sides, options) : refine_solution(nrhs, sides, options);
+    statistics_.iterations = result.iterations;
+    statistics_.backward_error = result.backward_error;
+    require(result.accurate, ORVO_SOLVER_INACCURATE);
+  }
+
+  problem<T, I> problem_;
+  std::unique_ptr<factor_store<T, I>> store_;
+  bool factored_ = false;
+  array<R> moduli_;  // of the factored values, made by the first refinement
+  orvo_solver_statistics statistics_ = {};
+};
+
+}  // namespace
+
+template <class T, class I>
+std::unique_ptr<orvo_solver> make_solver(const orvo_solver_matrix& a, const orvo_solver_options& options) {
+  const scoped_budget budget(options.threads);
+  return std::make_unique<typed_solver<T, I>>(a, options);
+}
+
+#define INSTANTIATE(T, I) \
+  template std::unique_ptr<orvo_solver> make_solver<T, I>(const orvo_solver_matrix&, const orvo_solver_options&);
+ORVO_PDS_FOR_EACH_TYPE(INSTANTIATE)
+
+}  // namespace orvo::solver

@@ -1,0 +1,27 @@
+// The solver behind the C interface. Its functions throw `failure` or std::bad_alloc.
+#pragma once
+
+#include <memory>
+
+#include "orvo/solver.h"
+
+struct orvo_solver {
+  virtual ~orvo_solver() = default;
+
+  virtual void factor(const void* values) = 0;
+  virtual void solve(int64_t nrhs, const void* b, void* x, const orvo_solve_options& options) = 0;
+  virtual void factor_and_solve(const void* values, const void* b, void* x, const orvo_solve_options& options) = 0;
+
+  virtual void get_schur(void* complement) const = 0;
+  virtual void get_diagonals(void* of_matrix, void* pivots) const = 0;
+  virtual void get_order(int64_t* order) const = 0;
+  virtual orvo_solver_statistics get_statistics() const = 0;
+};
+
+namespace orvo::solver {
+
+/// Analyses `a`. Its description and the options have been checked, and options.threads is at least 1.
+template <class T, class I>
+std::unique_ptr<orvo_solver> make_solver(const orvo_solver_matrix& a, const orvo_solver_options& options);
+
+}  // namespace orvo::solver

@@ -1,0 +1,192 @@
+// The factor itself, multiplied out. Panels of at most 8 columns make every shape of update occur on a small grid.
+#include <cstring>
+
+#include "front/solver/memory_store.hpp"
+#include "tests/support/settings.hpp"
+#include "tests/support/sparse_system.hpp"
+
+using namespace orvo;
+using namespace orvo::test;
+using pds::factor_shape;
+
+namespace {
+
+using wide = std::complex<double>;
+
+/// One panel's share of the matrix is left D right^T, with the interchanges undone.
+template <class T, class I>
+struct panel_product {
+  matrix<wide> left, d, right;
+
+  panel_product(pds::factor_form form, const pds::panel_view<T, I>& p)
+      : left(p.height, p.width), d(p.width, p.width), right(p.height, p.width) {
+    const int64_t w = p.width;
+    const auto stored = [&](int64_t i, int64_t j) { return wide(p.l[i + j * p.ldl]); };
+    const auto mirror = [&](wide x) { return form.hermitian ? std::conj(x) : x; };
+    left.fill(0);
+    d.fill(0);
+    right.fill(0);
+    for (int64_t j = 0; j < w; ++j) {
+      for (int64_t i = j; i < p.height; ++i) left(i, j) = stored(i, j);
+      if (form.shape != factor_shape::cholesky) left(j, j) = 1;
+      d(j, j) = form.has_d() ? stored(j, j) : 1;
+    }
+    // The pivots from the last one. Only Bunch-Kaufman has left the columns before a pivot in place.
+    for (int64_t k = w - 1; k >= 0; --k) {
+      const int64_t last = k;
+      if (p.pivots[k] < 0) {
+        --k;
+        d(last, k) = stored(last, k);
+        d(k, last) = mirror(stored(last, k));
+        left(last, k) = 0;
+      }
+      for (int64_t j = form.shape == factor_shape::bunch_kaufman ? k : 0; j < w; ++j)
+        std::swap(left(last, j), left(std::abs(p.pivots[last]) - 1, j));
+    }
+
+    for (int64_t j = 0; j < w; ++j) {
+      if (!form.has_u()) {
+        for (int64_t i = 0; i < p.height; ++i) right(i, j) = mirror(left(i, j));
+        continue;
+      }
+      for (int64_t i = j; i < p.height; ++i) right(i, j) = i < w ? stored(j, i) : wide(p.u[i - w + j * p.ldu]);
+      for (int64_t k = w - 1; k >= 0; --k) std::swap(right(k, j), right(p.col_pivots[k] - 1, j));
+    }
+  }
+};
+
+template <class T, class I>
+struct factored_grid {
+  sparse_system<T> a;
+  solver::problem<T, I> problem;
+
+  factored_grid(sparse_system<T> system, row_format format, const orvo_solver_options& options, int64_t domains)
+      : a(std::move(system)),
+        problem{options, {caller_matrix<T, I>(a, format).description(), options.merge_percent}, {}, {}} {
+    solver::analysis_parameters<I> parameters;
+    parameters.domains = domains;
+    parameters.panels.width = 8;
+    parameters.panels.least_width = 1;
+    problem.plan = solver::analyse(problem.matrix, parameters, problem.scales);
+  }
+
+  std::unique_ptr<solver::memory_store<T, I>> factor(orvo_solver_scheme scheme, int threads) {
+    const with_threads budget(threads);
+    problem.options.scheme = scheme;
+    problem.options.threads = threads;
+    auto store = std::make_unique<solver::memory_store<T, I>>(problem);
+    const solver::factor_outcome outcome = store->factor(0);
+    EXPECT_EQ(outcome.status, 0);
+    const bool has_inertia = problem.matrix.one_triangle() && problem.matrix.kind != ORVO_SOLVER_SYMMETRIC;
+    EXPECT_EQ(outcome.pivots.positive + outcome.pivots.negative, has_inertia ? a.n() : 0);
+    return store;
+  }
+
+  /// Entry (i, j) of what has been factored
+  wide permuted_and_scaled(int64_t i, int64_t j) const {
+    const solver::analysis<I>& plan = problem.plan;
+    const auto& order = plan.scalar_order.empty() ? plan.col_global_index : plan.scalar_order;
+    const int64_t column = order[j] - 1;
+    const int64_t row = plan.perm_q.empty() ? order[i] - 1 : plan.perm_q[order[i] - 1] - 1;
+    const auto& scale = problem.scales.scale;
+    if (scale.empty()) return a.at(row, column);
+    return a.at(row, column) * scale[column] * scale[plan.unsymmetric ? a.n() + row : row];
+  }
+
+  ::testing::AssertionResult multiplies_out(const solver::memory_store<T, I>& store) const {
+    matrix<wide> product(a.n(), a.n());
+    matrix<double> size(a.n(), a.n());
+    product.fill(0);
+    size.fill(0);
+    for (int64_t s = 1; s <= problem.plan.num_supernodes; ++s) {
+      const pds::panel_view<T, I> panel = store.layout()(s);
+      const panel_product<T, I> part(problem.form(), panel);
+      std::vector<int64_t> rows;
+      for (int64_t p = 0; p < panel.list.length; ++p)
+        for (int64_t i = 0; i < panel.list.size(p); ++i) rows.push_back(panel.list.first_scalar(p) + i);
+      for (int64_t k = 0; k < panel.width; ++k)
+        for (int64_t m = 0; m < panel.width; ++m)
+          for (int64_t j = 0; j < panel.height && part.d(k, m) != 0.0; ++j)
+            for (int64_t i = 0; i < panel.height; ++i) {
+              const wide term = part.left(i, k) * part.d(k, m) * part.right(j, m);
+              product(rows[i], rows[j]) += term;
+              size(rows[i], rows[j]) += magnitude(term);
+            }
+    }
+    for (int64_t j = 0; j < a.n(); ++j)
+      for (int64_t i = 0; i < a.n(); ++i) {
+        const wide expected = permuted_and_scaled(i, j);
+        if (!(magnitude(product(i, j) - expected) <= 100 * epsilon<T> * size(i, j)))
+          return ::testing::AssertionFailure()
+                 << "(" << i << ", " << j << "): " << product(i, j) << " is not " << expected;
+      }
+    return ::testing::AssertionSuccess();
+  }
+
+  bool same_bits(const solver::memory_store<T, I>& one, const solver::memory_store<T, I>& other) const {
+    const auto x = one.layout().values;
+    const auto y = other.layout().values;
+    return std::memcmp(x.l_values, y.l_values, problem.plan.l_size * sizeof(T)) == 0 &&
+           (!x.u_values || std::memcmp(x.u_values, y.u_values, problem.plan.u_size * sizeof(T)) == 0) &&
+           std::equal(x.col_factor_data, x.col_factor_data + a.n(), y.col_factor_data);
+  }
+};
+
+struct storage_case {
+  const char* name;
+  int64_t side;
+  std::vector<int64_t> unknowns;
+  row_format format;
+  int merge_percent;
+  int64_t domains;
+};
+const storage_case storages[] = {{"scalars", 7, {1}, {}, 0, 8},
+                                 {"blocks by columns", 4, {3}, {3, false, 1}, 0, 1},
+                                 {"blocks by rows", 5, {2}, {2, true, 0}, 0, 4},
+                                 {"variable blocks", 5, {2, 1, 3, 3}, {}, 100, 2}};
+
+/// Calls check(grid) for every kind, pivot mode and storage.
+template <class T, class I, class Check>
+void for_each_grid(Check&& check) {
+  for (const storage_case& storage : storages)
+    for (const orvo_solver_kind kind : all_kinds)
+      for (const int single_pivots : {0, 1}) {
+        if (single_pivots && kind != ORVO_SOLVER_HERMITIAN && kind != ORVO_SOLVER_SYMMETRIC) continue;
+        if (kind == ORVO_SOLVER_SYMMETRIC && !is_complex<T>) continue;
+        SCOPED_TRACE(::testing::Message() << storage.name << ", kind " << kind << ", single pivots " << single_pivots);
+        orvo_solver_options options = {};
+        options.single_pivots = single_pivots;
+        options.merge_percent = storage.merge_percent;
+        factored_grid<T, I> grid(random_grid<T>(kind, storage.side, storage.unknowns), storage.format, options,
+                                 storage.domains);
+        check(grid);
+      }
+}
+
+template <class Pair>
+class Factor : public ::testing::Test {};
+using copies =
+    ::testing::Types<std::pair<float, int32_t>, std::pair<float, int64_t>, std::pair<double, int32_t>,
+                     std::pair<double, int64_t>, std::pair<orvo_complex8, int32_t>, std::pair<orvo_complex8, int64_t>,
+                     std::pair<orvo_complex16, int32_t>, std::pair<orvo_complex16, int64_t>>;
+TYPED_TEST_SUITE(Factor, copies);
+
+TYPED_TEST(Factor, IsThatOfTheMatrixAndTheSameForEveryTeam) {
+  for_each_grid<typename TypeParam::first_type, typename TypeParam::second_type>([](auto& grid) {
+    const auto alone = grid.factor(ORVO_SOLVER_QUEUE, 1);
+    ASSERT_TRUE(grid.multiplies_out(*alone));
+    for (const orvo_solver_scheme scheme : {ORVO_SOLVER_QUEUE, ORVO_SOLVER_TREE_LEVELS})
+      for (const int threads : {1, 3, 8})
+        ASSERT_TRUE(grid.same_bits(*alone, *grid.factor(scheme, threads))) << "scheme " << scheme << ", " << threads;
+  });
+}
+
+TEST(TreeLevels, LanesShareAPanel) {
+  int turn = 0;
+  for_each_grid<orvo_complex16, int32_t>([&](auto& grid) {
+    const int threads = ++turn % 2 == 0 ? 80 : 160;
+    EXPECT_TRUE(grid.multiplies_out(*grid.factor(ORVO_SOLVER_TREE_LEVELS, threads))) << threads;
+  });
+}
+
+}  // namespace

@@ -1,0 +1,214 @@
+// Trouble gives its status; nothing hangs or leaks, and the next call works.
+#include <functional>
+
+#include "services/team.hpp"
+#include "tests/support/settings.hpp"
+#include "tests/support/sparse_system.hpp"
+
+using namespace orvo;
+using namespace orvo::test;
+
+namespace {
+
+class Failures : public ::testing::TestWithParam<orvo_solver_scheme> {
+ protected:
+  orvo_solver_options on(int threads) const {
+    orvo_solver_options options = {};
+    options.threads = threads;
+    options.scheme = GetParam();
+    return options;
+  }
+
+  static bool works(const solver_handle& solver, const sparse_system<double>& a, row_format format = {}) {
+    const std::vector<double> b = random_values<double>(a.n());
+    std::vector<double> x;
+    return solver.factor(caller_matrix<double>(a, format).values) == ORVO_SOLVER_OK &&
+           solver.solve(b, x) == ORVO_SOLVER_OK && a.backward_error(b, x) < 100;
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Schemes, Failures, ::testing::Values(ORVO_SOLVER_QUEUE, ORVO_SOLVER_TREE_LEVELS));
+
+TEST_P(Failures, TheOneBadPivotIsNamed) {
+  const sparse_system<double> a = random_grid<double>(ORVO_SOLVER_POSITIVE_DEFINITE, 7, {2});
+  for (const int threads : {1, 8, 80})
+    for (const int block_size : {1, 2}) {
+      const solver_handle solver(caller_matrix<double>(a, {block_size}).description(), on(threads));
+      for (int64_t row = 1; row < a.n(); row += threads == 80 ? 301 : 37) {
+        sparse_system<double> bad = a;
+        bad.set(row, row, -1);
+        ASSERT_EQ(solver.factor(caller_matrix<double>(bad, {block_size}).values), ORVO_SOLVER_NOT_POSITIVE_DEFINITE);
+        ASSERT_EQ(solver.statistics().failed_row, row / block_size) << threads;
+      }
+      std::vector<double> x(a.n());
+      EXPECT_EQ(solver.solve(x, x), ORVO_SOLVER_NOT_FACTORED);
+      EXPECT_TRUE(works(solver, a, {block_size}));
+      EXPECT_EQ(solver.statistics().failed_row, -1);
+    }
+}
+
+TEST_P(Failures, AZeroPivotThatMayNotBeRaised) {
+  for (const orvo_solver_kind kind : {ORVO_SOLVER_GENERAL, ORVO_SOLVER_SYMMETRIC})
+    for (const int no_matching : {0, 1}) {
+      const sparse_system<double> a = dominant_grid<double>(kind, 6);
+      sparse_system<double> singular = a;
+      for (const auto& entry : a.rows[100]) singular.set(100, entry.first, 0);
+      orvo_solver_options options = on(4);
+      options.small_pivot = -1;
+      options.no_matching = no_matching;
+      const solver_handle solver(caller_matrix<double>(a).description(), options);
+      EXPECT_EQ(solver.factor(caller_matrix<double>(singular).values), ORVO_SOLVER_SINGULAR);
+      EXPECT_TRUE(works(solver, a));
+    }
+}
+
+TEST_P(Failures, AStopAtAnyCall) {
+  struct listener {
+    int stop_at = -1;
+    std::vector<int> heard;
+  } ear;
+  const sparse_system<double> a = dominant_grid<double>(ORVO_SOLVER_GENERAL, 10);
+  const caller_matrix<double> stored(a);
+  for (const int threads : {1, 4}) {
+    orvo_solver_options options = on(threads);
+    options.context = &ear;
+    options.progress = [](void* context, int percent) {
+      listener& self = *static_cast<listener*>(context);
+      self.heard.push_back(percent);
+      return percent >= self.stop_at ? 1 : 0;
+    };
+    const solver_handle solver(stored.description(), options);
+    for (const int percent : {0, 50, 100}) {
+      ear = {percent, {}};
+      const orvo_solver_status status = solver.factor(stored.values);
+      // In a team, the calling thread may get no panel late enough to be asked.
+      const bool asked = !ear.heard.empty() && ear.heard.back() >= percent;
+      EXPECT_TRUE(asked || threads > 1);
+      EXPECT_EQ(status, asked ? ORVO_SOLVER_STOPPED : ORVO_SOLVER_OK);
+      EXPECT_TRUE(std::is_sorted(ear.heard.begin(), ear.heard.end()));
+    }
+    ear = {101, {}};
+    EXPECT_TRUE(works(solver, a));
+  }
+}
+
+TEST_P(Failures, ProgressIsPrintedUpTo100Once) {
+  const caller_matrix<double> stored(dominant_grid<double>(ORVO_SOLVER_GENERAL, 5));
+  orvo_solver_options options = on(3);
+  options.print_progress = 1;
+  const solver_handle solver(stored.description(), options);
+  ::testing::internal::CaptureStdout();
+  solver.factor(stored.values);
+  const std::string line = ::testing::internal::GetCapturedStdout();
+  EXPECT_TRUE(line.starts_with("Factored: 0%")) << line;
+  EXPECT_EQ(line.substr(line.find(" 100%")), " 100%\n");
+}
+
+TEST_P(Failures, EveryAllocation) {
+  for (const orvo_solver_kind kind : {ORVO_SOLVER_GENERAL, ORVO_SOLVER_SYMMETRIC}) {
+    const sparse_system<double> a = dominant_grid<double>(kind, 4, {2});
+    const caller_matrix<double> stored(a);
+    const std::vector<double> b = random_values<double>(a.n());
+    orvo_solver_options options = on(2);
+    options.merge_percent = kind == ORVO_SOLVER_SYMMETRIC ? 100 : 0;
+    std::vector<double> x;
+    orvo_solver_status analysed, solved;
+    with_failing_allocations(
+        [&] {
+          const solver_handle solver(stored.description(), options);
+          analysed = solver.status;
+          x = b;
+          // One allocation fails, so a second attempt must succeed.
+          for (int attempt = 0; attempt < 2 && analysed == ORVO_SOLVER_OK; ++attempt) {
+            solved = orvo_solver_factor_and_solve(solver.get(), stored.values.data(), b.data(), x.data(), nullptr);
+            if (solved != ORVO_SOLVER_NO_MEMORY) break;
+          }
+        },
+        [&](int64_t n) {
+          if (analysed == ORVO_SOLVER_NO_MEMORY) return;
+          ASSERT_EQ(analysed, ORVO_SOLVER_OK) << n;
+          ASSERT_EQ(solved, ORVO_SOLVER_OK) << n;
+          EXPECT_LT(a.backward_error(b, x), 100) << n;
+        });
+  }
+}
+
+TEST_P(Failures, SolversInsideARegionGetShortTeams) {
+  const sparse_system<double> a = dominant_grid<double>(ORVO_SOLVER_SYMMETRIC, 8);
+  open_region(2, [&](int64_t, int64_t) {
+    const solver_handle solver(caller_matrix<double>(a).description(), on(8));
+    EXPECT_TRUE(works(solver, a));
+  });
+}
+
+TEST(Arguments, MalformedMatricesAndOptions) {
+  using matrix_type = caller_matrix<double>;
+  using options_type = orvo_solver_options;
+  static const int64_t twice[] = {1, 1};
+  static const int64_t outside[] = {27};
+  const struct {
+    orvo_solver_status expected;
+    std::function<void(matrix_type&, options_type&)> spoil;
+  } cases[] = {
+      {ORVO_SOLVER_BAD_MATRIX, [](matrix_type& a, options_type&) { a.columns.back() = 27; }},
+      {ORVO_SOLVER_BAD_MATRIX, [](matrix_type& a, options_type&) { a.columns.back() = 0; }},
+      {ORVO_SOLVER_BAD_MATRIX, [](matrix_type& a, options_type&) { std::swap(a.columns[1], a.columns[2]); }},
+      {ORVO_SOLVER_BAD_MATRIX, [](matrix_type& a, options_type&) { a.start[3] = 1; }},
+      {ORVO_SOLVER_BAD_MATRIX, [](matrix_type& a, options_type&) { a.values[4] = INFINITY; }},
+      {ORVO_SOLVER_BAD_ARGUMENT, [](matrix_type& a, options_type&) { a.format.base = 2; }},
+      {ORVO_SOLVER_BAD_ARGUMENT, [](matrix_type&, options_type& o) { o.threads = -1; }},
+      {ORVO_SOLVER_BAD_ARGUMENT, [](matrix_type&, options_type& o) { o.merge_percent = 101; }},
+      {ORVO_SOLVER_BAD_ARGUMENT, [](matrix_type&, options_type& o) { o.last_count = 1; }},
+      {ORVO_SOLVER_BAD_ARGUMENT,
+       [](matrix_type&, options_type& o) {
+         o.last_rows = twice;
+         o.last_count = 2;
+       }},
+      {ORVO_SOLVER_BAD_ARGUMENT,
+       [](matrix_type&, options_type& o) {
+         o.last_rows = outside;
+         o.last_count = 1;
+       }},
+      {ORVO_SOLVER_NOT_SUPPORTED,
+       [](matrix_type&, options_type& o) {
+         o.keep_diagonals = 1;
+         o.scheme = ORVO_SOLVER_TREE_LEVELS;
+       }},
+      {ORVO_SOLVER_NOT_SUPPORTED,
+       [](matrix_type&, options_type& o) {
+         o.keep_diagonals = 1;
+         o.merge_percent = 50;
+       }},
+  };
+  const matrix_type good(dominant_grid<double>(ORVO_SOLVER_SYMMETRIC, 3));
+  for (const auto& c : cases) {
+    matrix_type a = good;
+    options_type options = {};
+    c.spoil(a, options);
+    const solver_handle solver(a.description(), options);
+    EXPECT_EQ(solver.status, c.expected) << &c - cases;
+    EXPECT_EQ(solver.get(), nullptr);
+  }
+
+  const solver_handle solver(good.description());
+  std::vector<double> values = good.values;
+  values.back() = NAN;
+  EXPECT_EQ(solver.factor(values), ORVO_SOLVER_BAD_MATRIX);
+  EXPECT_EQ(orvo_solver_factor(solver.get(), nullptr), ORVO_SOLVER_BAD_ARGUMENT);
+  EXPECT_EQ(orvo_solver_factor(nullptr, values.data()), ORVO_SOLVER_BAD_ARGUMENT);
+  ASSERT_EQ(solver.factor(good.values), ORVO_SOLVER_OK);
+  EXPECT_EQ(orvo_solver_get_schur(solver.get(), values.data()), ORVO_SOLVER_BAD_ARGUMENT);
+  std::vector<double> b(27, 1);
+  std::vector<double> x;
+  EXPECT_EQ(solver.solve(b, x, -1), ORVO_SOLVER_BAD_ARGUMENT);
+  b[3] = NAN;
+  EXPECT_EQ(solver.solve(b, x), ORVO_SOLVER_INACCURATE);
+}
+
+TEST(Arguments, AnEmptySystemSucceeds) {
+  const caller_matrix<double> stored(sparse_system<double>(ORVO_SOLVER_GENERAL, 0));
+  const solver_handle solver(stored.description());
+  ASSERT_EQ(solver.status, ORVO_SOLVER_OK);
+  EXPECT_EQ(orvo_solver_factor_and_solve(solver.get(), nullptr, nullptr, nullptr, nullptr), ORVO_SOLVER_OK);
+}
+
+}  // namespace

@@ -1,0 +1,211 @@
+// Matrices that are not grids, through the C interface, judged by their backward error.
+#include <numeric>
+
+#include "tests/support/sparse_system.hpp"
+
+using namespace orvo;
+using namespace orvo::test;
+
+namespace {
+
+constexpr double most_eps = 100;
+
+template <class T>
+::testing::AssertionResult solved(const solver_handle& solver, const sparse_system<T>& a, int64_t nrhs = 1,
+                                  const orvo_solve_options& options = {}) {
+  const sparse_system<T> applied = a.with_operation(options.operation);
+  const std::vector<T> b = applied.times(random_values<T>(a.n() * nrhs));
+  std::vector<T> x;
+  const orvo_solver_status status = solver.solve(b, x, nrhs, options);
+  const double error = applied.backward_error(b, x);
+  if (status == ORVO_SOLVER_OK && error <= most_eps) return ::testing::AssertionSuccess();
+  return ::testing::AssertionFailure() << orvo_solver_status_text(status) << ", " << error << " eps, kind " << a.kind;
+}
+
+template <class T>
+::testing::AssertionResult solves(const sparse_system<T>& a, const orvo_solver_options& options = {}) {
+  const caller_matrix<T> stored(a);
+  const solver_handle solver(stored.description(), options);
+  const orvo_solver_status status = solver.status == ORVO_SOLVER_OK ? solver.factor(stored.values) : solver.status;
+  if (status != ORVO_SOLVER_OK)
+    return ::testing::AssertionFailure() << orvo_solver_status_text(status) << ", kind " << a.kind;
+  return solved(solver, a);
+}
+
+/// [H B^H; B 0] with a definite grid H and constraints that tie three unknowns each; the zeros are not stored.
+template <class T>
+sparse_system<T> saddle_point(int64_t side, int64_t constraints) {
+  sparse_system<T> a = random_grid<T>(ORVO_SOLVER_POSITIVE_DEFINITE, side);
+  const int64_t n = a.n();
+  a.kind = ORVO_SOLVER_HERMITIAN;
+  a.rows.resize(n + constraints);
+  random_numbers<T> next(3);
+  for (int64_t k = 0; k < constraints; ++k) {
+    a.set(n + k, (7 * k + 3) % n, next() / T(4));
+    a.set(n + k, (31 * k + 11) % n, next() / T(4));
+    a.set(n + k, 2 * k, T(1));
+  }
+  return a;
+}
+
+template <class T>
+class HardMatrices : public ::testing::Test {};
+TYPED_TEST_SUITE(HardMatrices, precisions);
+
+TYPED_TEST(HardMatrices, SaddlePointWithItsInertia) {
+  using T = TypeParam;
+  const sparse_system<T> a = saddle_point<T>(8, 200);
+  const caller_matrix<T, int64_t> stored(a, {.base = 1});
+  const solver_handle solver(stored.description());
+  ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+  EXPECT_TRUE(solved(solver, a));
+  const orvo_solver_statistics figures = solver.statistics();
+  EXPECT_EQ(figures.perturbed_pivots, 0);
+  EXPECT_EQ(figures.positive_pivots, 512);
+  EXPECT_EQ(figures.negative_pivots, 200);
+}
+
+TYPED_TEST(HardMatrices, PermutedAndBadlyScaled) {
+  using T = TypeParam;
+  const sparse_system<T> grid = dominant_grid<T>(ORVO_SOLVER_GENERAL, 7);
+  std::vector<int64_t> place(grid.n());
+  std::iota(place.begin(), place.end(), 0);
+  std::shuffle(place.begin(), place.end(), std::mt19937(1));
+  const auto powers = random_values<double>(2 * grid.n());
+  sparse_system<T> a(ORVO_SOLVER_GENERAL, grid.n());
+  for (int64_t i = 0; i < a.n(); ++i)
+    for (const auto& [j, value] : grid.rows[i])
+      a.set(place[i], j, value * real_of<T>(std::pow(10, 6 * powers[i] + 3 * powers[a.n() + j])));
+
+  const caller_matrix<T> stored(a);
+  const solver_handle solver(stored.description());
+  ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+  EXPECT_EQ(solver.statistics().perturbed_pivots, 0);
+  for (const auto operation : {ORVO_SOLVER_PLAIN, ORVO_SOLVER_TRANSPOSED, ORVO_SOLVER_CONJUGATE_TRANSPOSED}) {
+    orvo_solve_options options = {};
+    options.operation = operation;
+    EXPECT_TRUE(solved(solver, a, 3, options)) << operation;
+  }
+}
+
+TYPED_TEST(HardMatrices, OddPatterns) {
+  using T = TypeParam;
+  const struct {
+    const char* name;
+    int64_t n;
+    bool (*coupled)(int64_t i, int64_t j);
+  } patterns[] = {{"one", 1, [](int64_t, int64_t) { return false; }},
+                  {"two", 2, [](int64_t, int64_t) { return true; }},
+                  {"diagonal", 700, [](int64_t, int64_t) { return false; }},
+                  {"arrow", 700, [](int64_t i, int64_t j) { return i == 5 || j == 5; }},
+                  {"components", 700, [](int64_t i, int64_t j) { return i % 233 == j % 233; }},
+                  {"full", 150, [](int64_t, int64_t) { return true; }}};
+  for (const auto& pattern : patterns)
+    for (const orvo_solver_kind kind : all_kinds) {
+      sparse_system<T> a(kind, pattern.n);
+      random_numbers<T> next;
+      for (int64_t i = 0; i < a.n(); ++i)
+        for (int64_t j = 0; j < a.n(); ++j)
+          if (pattern.coupled(i, j)) a.set(i, j, next());
+      a.make_dominant();
+      for (const orvo_solver_scheme scheme : {ORVO_SOLVER_QUEUE, ORVO_SOLVER_TREE_LEVELS}) {
+        orvo_solver_options options = {};
+        options.threads = 4;
+        options.scheme = scheme;
+        EXPECT_TRUE(solves(a, options)) << pattern.name << ", scheme " << scheme;
+      }
+    }
+}
+
+TYPED_TEST(HardMatrices, BandWhoseScalesWouldOverflow) {
+  sparse_system<TypeParam> a(ORVO_SOLVER_GENERAL, 3000);
+  for (int64_t i = 0; i < a.n(); ++i) {
+    if (i > 0) a.set(i, i - 1, 3);
+    a.set(i, i, -4);
+    if (i + 1 < a.n()) a.set(i, i + 1, 1);
+  }
+  EXPECT_TRUE(solves(a));
+}
+
+TYPED_TEST(HardMatrices, BlocksAndMergedRows) {
+  using T = TypeParam;
+  for (const orvo_solver_kind kind : all_kinds) {
+    const sparse_system<T> a = dominant_grid<T>(kind, 4, {3});
+    for (const row_format format : {row_format{1}, row_format{3, false}, row_format{3, true, 1}}) {
+      const caller_matrix<T> stored(a, format);
+      orvo_solver_options options = {};
+      options.merge_percent = format.block_size == 1 ? 70 : 0;
+      const solver_handle solver(stored.description(), options);
+      ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+      orvo_solve_options transposed = {};
+      transposed.operation = ORVO_SOLVER_TRANSPOSED;
+      EXPECT_TRUE(solved(solver, a)) << format.block_size << " " << format.blocks_by_rows;
+      EXPECT_TRUE(solved(solver, a, 2, transposed)) << format.block_size << " " << format.blocks_by_rows;
+    }
+  }
+}
+
+TYPED_TEST(HardMatrices, NoSolutionIsNeverOk) {
+  using T = TypeParam;
+  // Two rows that are the same, or only so in exact arithmetic, with different right-hand sides
+  for (const real_of<T> ratio : {1.0, 0.3})
+    for (const double small_pivot : {0.0, -1.0}) {
+      sparse_system<T> a = dominant_grid<T>(ORVO_SOLVER_GENERAL, 5);
+      a.rows[72] = a.rows[73];
+      for (auto& entry : a.rows[72]) entry.second *= ratio;
+      const caller_matrix<T> stored(a);
+      orvo_solver_options options = {};
+      options.small_pivot = small_pivot;
+      const solver_handle solver(stored.description(), options);
+      const std::vector<T> b = random_values<T>(a.n());
+      std::vector<T> x(a.n());
+      const orvo_solver_status status =
+          orvo_solver_factor_and_solve(solver.get(), stored.values.data(), b.data(), x.data(), nullptr);
+      EXPECT_TRUE(status == ORVO_SOLVER_INACCURATE || status == ORVO_SOLVER_SINGULAR)
+          << status << " " << ratio << " " << small_pivot;
+    }
+}
+
+TEST(SaddlePoint, ScalesFollowTheValues) {
+  // As in an interior-point method: the diagonal spreads from one factorization to the next.
+  sparse_system<double> a = saddle_point<double>(8, 200);
+  for (int64_t i = 0; i < 512; ++i)
+    for (auto& [j, value] : a.rows[i])
+      if (j < 512 && j != i) value = 0;
+  const solver_handle solver(caller_matrix<double>(a).description());
+  const auto powers = random_values<double>(512);
+  for (const double spread : {0, 3, 6}) {
+    for (int64_t i = 0; i < 512; ++i) a.set(i, i, std::pow(10, spread * powers[i]));
+    ASSERT_EQ(solver.factor(caller_matrix<double>(a).values), ORVO_SOLVER_OK);
+    EXPECT_TRUE(solved(solver, a)) << spread;
+  }
+}
+
+TEST(SaddlePoint, RefinementMakesRaisedPivotsGood) {
+  // Unmatched, the constraints that are eliminated early have pivots of 0. Columns differ in the steps that they need,
+  // and there are more of them than are refined at a time.
+  const sparse_system<double> a = saddle_point<double>(5, 40);
+  const caller_matrix<double> stored(a);
+  orvo_solver_options options = {};
+  options.no_matching = 1;
+  const solver_handle solver(stored.description(), options);
+  ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+  ASSERT_GT(solver.statistics().perturbed_pivots, 0);
+
+  constexpr int64_t nrhs = 70;
+  std::vector<double> b = random_values<double>(a.n() * nrhs);
+  std::fill_n(b.begin() + a.n(), a.n(), 0);
+  std::vector<double> x = b;
+  EXPECT_EQ(solver.solve(x, x, nrhs), ORVO_SOLVER_OK);
+  EXPECT_LE(a.backward_error(b, x), most_eps);
+  EXPECT_GT(solver.statistics().iterations, 0);
+  EXPECT_LE(solver.statistics().backward_error, most_eps * epsilon<double>);
+
+  orvo_solve_options unrefined = {};
+  unrefined.max_iterations = -1;
+  EXPECT_EQ(solver.solve(b, x, nrhs, unrefined), ORVO_SOLVER_OK);
+  EXPECT_GT(a.backward_error(b, x), 1e4);
+  EXPECT_EQ(solver.statistics().backward_error, -1);
+}
+
+}  // namespace
