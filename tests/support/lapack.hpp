@@ -1,6 +1,8 @@
 // For the tests of LAPACK: tuning answers for the span of one scope, and residuals as LAPACK measures them.
 #pragma once
 
+#include <omp.h>
+
 #include <mutex>
 #include <string>
 
@@ -72,6 +74,21 @@ class with_stop_at {
   with_core core_;
   static inline int step_;
 };
+
+/// Runs call() inside a region, where every further region has one thread whatever the budget.
+template <class Call>
+void inside_a_region(Call&& call) {
+#pragma omp parallel num_threads(2)
+  if (omp_get_thread_num() == 0) call();
+}
+
+/// Of four things, that of T's precision:   of_precision<T>(orvo_lapack_sgetrf, orvo_lapack_dgetrf, ...)
+template <class T, class... Things>
+auto of_precision(Things... things) {
+  return std::get<(is_complex<T> ? 2 : 0) + (std::is_same_v<real_of<T>, double> ? 1 : 0)>(std::tuple{things...});
+}
+#define ORVO_LAPACK_OF(T, name) \
+  ::orvo::test::of_precision<T>(orvo_lapack_s##name, orvo_lapack_d##name, orvo_lapack_c##name, orvo_lapack_z##name)
 
 template <class T>
 matrix<T> identity(int64_t rows, int64_t cols) {

@@ -1,0 +1,87 @@
+// The panel graph, without matrices: simulated workers finish their tasks in random order.
+#include "core/lapack/schedule/panel_graph.hpp"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <thread>
+#include <vector>
+
+#include "core/lapack/schedule/panel_widths.hpp"
+#include "core/lapack/schedule/team_context.hpp"
+#include "tests/support/settings.hpp"
+
+using namespace orvo;
+
+namespace {
+
+struct shape {
+  int64_t panels, sources, workers, widest_run;
+};
+
+void simulate(const shape& s, unsigned seed) {
+  panel_graph graph(s.panels, s.sources, s.workers, s.widest_run);
+  std::vector<panel_task> tasks(s.workers);
+  std::vector<int64_t> applied(s.panels);
+  std::vector<bool> busy(s.panels);
+  int64_t factored = 1, working = s.workers;
+  std::mt19937 random(seed);
+
+  for (int64_t turn = 0; working > 0; ++turn) {
+    ASSERT_LT(turn, 100000) << "the graph doesn't end";
+    panel_task& task = tasks[random() % s.workers];
+    if (task.kind == task_kind::finished) continue;
+    for (int64_t p = task.targets.first; p < task.targets.last; ++p) {
+      busy[p] = false;
+      ++applied[p];
+    }
+    if (task.kind == task_kind::factor) ++factored;
+    const bool next_is_ready = factored < s.sources && !busy[factored];
+
+    task = graph.commit_assign(task);
+    if (task.kind == task_kind::finished) --working;
+    if (next_is_ready) {
+      ASSERT_EQ(task.targets, (range{factored, factored + 1}));
+    }
+    ASSERT_LE(task.targets.size(), s.widest_run);
+    for (int64_t p = task.targets.first; p < task.targets.last; ++p) {
+      ASSERT_FALSE(busy[p]);
+      ASSERT_EQ(applied[p], task.source);
+      ASSERT_LT(task.source, std::min(factored, p));
+      ASSERT_EQ(task.kind == task_kind::factor, p < s.sources && task.source == p - 1);
+      busy[p] = true;
+    }
+    for (int64_t p = 0; p < s.panels; ++p) ASSERT_GE(applied[p], std::min(p, graph.finished_sources()));
+  }
+  for (int64_t p = 0; p < s.panels; ++p) EXPECT_EQ(applied[p], std::min(p, s.sources));
+  EXPECT_EQ(graph.finished_sources(), s.sources);
+}
+
+}  // namespace
+
+TEST(panel_graph, every_update_comes_once_and_in_order) {
+  for (const shape s : {shape{1, 1, 2, 1}, {2, 1, 3, 4}, {12, 12, 1, 4}, {30, 29, 4, 4}, {40, 5, 3, 3}, {9, 9, 16, 1}})
+    for (unsigned seed = 0; seed < 20; ++seed) ASSERT_NO_FATAL_FAILURE(simulate(s, seed)) << s.panels << " " << seed;
+}
+
+TEST(panel_graph, a_stop_wakes_who_waits) {
+  panel_graph graph(3, 3, 3, 1);
+  ASSERT_TRUE(graph.next({}).is_work());
+  ASSERT_TRUE(graph.next({}).is_work());
+  std::thread waiting([&] { EXPECT_EQ(graph.next({}).kind, task_kind::finished); });
+  graph.stop();
+  waiting.join();
+}
+
+TEST(panel_graph, runs_are_single_panels_in_a_reproducibility_mode) {
+  EXPECT_EQ(orvo_lapack_dag1d_init(2, 20, 1, 2, 4).next({}).targets.size(), 4);
+  test::with_core core;
+  core->cbwr = 10;
+  EXPECT_EQ(orvo_lapack_dag1d_init(2, 20, 1, 2, 4).next({}).targets.size(), 1);
+}
+
+static_assert(place_in_teams(3, 10, 4) == team_place{0, 3, 4});
+static_assert(place_in_teams(9, 10, 4) == team_place{1, 5, 6});
+static_assert(place_in_teams(2, 3, 4) == team_place{0, 2, 3});
+static_assert(orvo_lapack_nb_dist{30, 4, 8}.count() == 5 &&
+              orvo_lapack_nb_dist{30, 4, 8}.columns_of(4) == range{28, 30});
