@@ -40,6 +40,7 @@ int main() {
   show_level1();
   show_level2();
   show_level3();
+  show_lapack();
   show_sparse();
   show_solver();
 }

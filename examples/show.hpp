@@ -14,5 +14,6 @@ void show_threads();
 void show_level1();
 void show_level2();
 void show_level3();
+void show_lapack();
 void show_sparse();
 void show_solver();

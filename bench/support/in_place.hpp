@@ -9,6 +9,7 @@
 #include "bench/support/ratio.hpp"
 #include "bench/support/rival.hpp"
 #include "core/types.hpp"
+#include "orvo/blas.h"
 
 namespace orvo::bench {
 
@@ -19,6 +20,13 @@ std::vector<T> random_array(int64_t count, double scale = 1) {
   std::vector<T> array(count);
   for (T& x : array) x = T(real_of<T>(scale * (random() % 2001 / 1000.0 - 1)));
   return array;
+}
+
+/// The real operations of an LU factorization; QR has twice as many.
+template <class T>
+double lu_flops(double m, double n) {
+  const double k = std::min(m, n);
+  return (is_complex<T> ? 4 : 1) * (m * n * k - k * k * k / 3);
 }
 
 /// Times ours(copy) and theirs(copy) in turns, each on a fresh copy of the input.
@@ -41,10 +49,10 @@ comparison compare_in_place(const std::vector<T>& input, Ours&& ours, Theirs&& t
   return best;
 }
 
-/// Measures what has the program's first argument in its name, or everything.
+/// Measures what has one of the program's arguments in its name, or everything.
 class selection {
  public:
-  selection(int argc, char** argv) : only_(argc > 1 ? argv[1] : "") {}
+  selection(int argc, char** argv) : parts_(argv + 1, argv + argc) {}
 
   /// call(routine, copy) runs ours or the rival's routine that the name begins with; `flops` counts real operations.
   template <class T, class Routine, class Call>
@@ -57,10 +65,29 @@ class selection {
            compare_in_place(
                input, [&](T* copy) { call(ours, copy); }, [&](T* copy) { call(theirs, copy); }));
   }
-  bool holds(const std::string& name) const { return name.find(only_) != std::string::npos; }
+  /// The ratio is the share of the rate of a product of order 3000.
+  template <class Call>
+  void beside_dgemm(const char* name, double flops, const std::vector<double>& input, Call&& call) const {
+    if (!holds(name)) return;
+    const int64_t n = 3000;
+    const std::vector<double> a = random_array<double>(n * n);
+    std::vector<double> c = a;
+    const double one = 1;
+    comparison times = compare_in_place(
+        input, call,
+        [&](double*) { orvo_blas_dgemm("N", "T", &n, &n, &n, &one, a.data(), &n, a.data(), &n, &one, c.data(), &n); },
+        1);
+    times.ratio *= flops / (2.0 * n * n * n);
+    report(name, 1e-9 * flops, "GF/s", times);
+  }
+
+  bool holds(const std::string& name) const {
+    return parts_.empty() ||
+           std::ranges::any_of(parts_, [&](const std::string& part) { return name.find(part) != name.npos; });
+  }
 
  private:
-  std::string only_;
+  std::vector<std::string> parts_;
 };
 
 }  // namespace orvo::bench

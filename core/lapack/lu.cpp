@@ -22,7 +22,9 @@ namespace {
 
 constexpr int64_t leaf_width = 8;
 /// Up to so many rows, calls of the matrix kernels cost more than they save.
-constexpr int64_t few_rows = 32;
+constexpr int64_t few_rows = 16;
+/// Up to so many rows a plain loop finds the pivot soonest.
+constexpr int64_t short_column = 32;
 /// With fewer rows a member would spend more time at the barriers than on them.
 constexpr int64_t least_rows_of_member = 512;
 
@@ -70,7 +72,7 @@ void divide(int64_t n, T* x, T pivot) {
 /// The first of the rows with the largest magnitude in a column; a NaN counts only in the first one.
 template <class T>
 int64_t largest_row(const T* column, range rows) {
-  if (rows.size() > few_rows) return rows.first + orvo_blas_xiamax(rows.size(), column + rows.first, 1) - 1;
+  if (rows.size() > short_column) return rows.first + orvo_blas_xiamax(rows.size(), column + rows.first, 1) - 1;
   int64_t row = rows.first;
   real_of<T> largest = magnitude(column[row]);
   for (int64_t i = row + 1; i < rows.last; ++i) {

@@ -3,7 +3,7 @@
 //   1. A few threads factor the first panel.
 //   2. Teams take tasks: they apply a factored panel to later ones, and factor each panel as soon as it is up to date,
 //      while the other teams go on with the updates.
-//   3. The calling thread factors the last block.
+//   3. The calling thread factors the last panel; all threads apply it to the columns beyond, if there are any.
 //   4. Every panel receives the interchanges of the panels after it.
 #include "core/lapack/schedule/panel_widths.hpp"
 #include "core/lapack/team/lu_panel.hpp"
@@ -32,7 +32,7 @@ class team_lu {
 
   lu_result run() {
     lapack_region(plan_.threads, [this](int64_t thread, int64_t threads) { work(thread, threads); });
-    if (!result_.stopped) factor_last_block();
+    if (!result_.stopped) factor_last_panel();
     if (!result_.stopped && ipiv_) interchange_earlier_panels();
     return result_;
   }
@@ -102,13 +102,21 @@ class team_lu {
     product_.take_in(panel, member, a_.block(rows_below(columns), columns));
   }
 
-  void factor_last_block() {
-    const int64_t offset = panels_.offset(sources_);
-    const matrix_view<T> rest = a_.from(offset, offset);
-    if (!ipiv_)
-      return result_.append({orvo_lapack_xgetrfnpi(rest.rows, rest.cols, k_ - offset, rest.data, rest.ld)}, offset);
-    result_.append(orvo_lapack_getrf_local(rest, ipiv_ + offset, 0, offset), offset);
-    make_pivots_global(ipiv_, {offset, k_});
+  void factor_last_panel() {
+    const range columns = {panels_.offset(sources_), k_};
+    const matrix_view<T> block = a_.block({columns.first, a_.rows}, columns);
+    if (ipiv_) {
+      result_.append(orvo_lapack_getrf_local(block, ipiv_ + columns.first, 0, columns.first), columns.first);
+      make_pivots_global(ipiv_, columns);
+    } else {
+      result_.append(factor_without_pivots(block, {}), columns.first);
+    }
+    if (result_.stopped || k_ == a_.cols) return;
+    lapack_region(plan_.threads, [&](int64_t thread, int64_t threads) {
+      const range own = team_member{thread, threads}.share({k_, a_.cols});
+      solve_rows_of_u(a_, ipiv_, columns, own);
+      update_trailing(a_, rows_below(columns), columns, own);
+    });
   }
 
   /// The leftmost panel has the most to receive, and goes first.
@@ -124,7 +132,7 @@ class team_lu {
   const int64_t k_;
   int64_t* const ipiv_;
   const orvo_lapack_nb_dist panels_;
-  const int64_t sources_;  // the panels before the last block
+  const int64_t sources_;  // the panels before the last one
 
   orvo_lapack_thread_team_ctxt teams_;
   panel_graph graph_;

@@ -1,8 +1,6 @@
 // For the tests of LAPACK: tuning answers for the span of one scope, and residuals as LAPACK measures them.
 #pragma once
 
-#include <omp.h>
-
 #include <mutex>
 #include <string>
 
@@ -75,11 +73,11 @@ class with_stop_at {
   static inline int step_;
 };
 
-/// Runs call() inside a region, where every further region has one thread whatever the budget.
+/// Runs call() on two threads of a region at once. The budget holds, but every region inside has a team of one.
 template <class Call>
 void inside_a_region(Call&& call) {
 #pragma omp parallel num_threads(2)
-  if (omp_get_thread_num() == 0) call();
+  call();
 }
 
 /// Of four things, that of T's precision:   of_precision<T>(orvo_lapack_sgetrf, orvo_lapack_dgetrf, ...)

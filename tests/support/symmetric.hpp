@@ -47,11 +47,4 @@ matrix<T> cholesky_product(char uplo, const matrix<T>& factor) {
   return upper(uplo) == 'U' ? times('C', f, 'N', f) : times('N', f, 'C', f);
 }
 
-/// Runs call() on two threads of a region at once. The budget holds, but every region inside has a team of one.
-template <class Call>
-void inside_a_region(Call&& call) {
-#pragma omp parallel num_threads(2)
-  call();
-}
-
 }  // namespace orvo::test

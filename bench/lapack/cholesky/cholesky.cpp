@@ -1,7 +1,6 @@
 // The Cholesky factorizations beside the threaded OpenBLAS, and they and the packed fronts beside our own dgemm:
 //   cholesky [PART OF A NAME]     cholesky "dpotrf L"
 #include "bench/support/in_place.hpp"
-#include "orvo/blas.h"
 #include "orvo/lapack.h"
 
 using namespace orvo;
@@ -41,20 +40,6 @@ static void packed(const selection& chosen, char uplo, int64_t n, int64_t nrhs) 
                       [&](auto* routine, double* b) { routine(&uplo, &n, &nrhs, ap.data(), b, &n, &info); });
 }
 
-/// The ratio is the share of the rate of a product of order 3000.
-template <class Call>
-static void beside_dgemm(const char* name, double flops, const std::vector<double>& input, Call&& call) {
-  const int64_t n = 3000;
-  const std::vector<double> a = random_array<double>(n * n);
-  std::vector<double> c = a;
-  const double one = 1;
-  comparison times = compare_in_place(
-      input, call,
-      [&](double*) { orvo_blas_dgemm("N", "T", &n, &n, &n, &one, a.data(), &n, a.data(), &n, &one, c.data(), &n); }, 1);
-  times.ratio *= flops / (2.0 * n * n * n);
-  report(name, 1e-9 * flops, "GF/s", times);
-}
-
 int main(int argc, char** argv) {
   const selection chosen(argc, argv);
   for (const char uplo : {'L', 'U'}) {
@@ -66,13 +51,12 @@ int main(int argc, char** argv) {
   potrf<float>(chosen, orvo_lapack_spotrf, 'L', 2000);
   potrf<orvo_complex16>(chosen, orvo_lapack_zpotrf, 'L', 2000);
 
-  if (!chosen.holds("of dgemm")) return 0;
   const int64_t n = 4000;
   const int64_t ncolm = 2000;
   const auto cube = [](double x) { return x * x * x; };
   int64_t info;
-  beside_dgemm("dpotrf L 4000, of dgemm", cube(n) / 3, definite<double>(n),
-               [&](double* a) { orvo_lapack_dpotrf("L", &n, a, &n, &info); });
-  beside_dgemm("dspffrt2 4000, 2000, of dgemm", (cube(n) - cube(n - ncolm)) / 3, packed_definite('L', n),
-               [&](double* ap) { orvo_lapack_dspffrt2(ap, &n, &ncolm, nullptr, nullptr); });
+  chosen.beside_dgemm("dpotrf L 4000, of dgemm", cube(n) / 3, definite<double>(n),
+                      [&](double* a) { orvo_lapack_dpotrf("L", &n, a, &n, &info); });
+  chosen.beside_dgemm("dspffrt2 4000, 2000, of dgemm", (cube(n) - cube(n - ncolm)) / 3, packed_definite('L', n),
+                      [&](double* ap) { orvo_lapack_dspffrt2(ap, &n, &ncolm, nullptr, nullptr); });
 }

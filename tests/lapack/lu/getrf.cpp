@@ -1,4 +1,6 @@
 // The dense LU factorizations on every road
+#include <omp.h>
+
 #include "core/blas/test_seam.h"
 #include "lapack/lu/lookahead_plan.hpp"
 #include "lapack/lu/lu.hpp"

@@ -1,0 +1,81 @@
+// Dense factorizations. Each is judged by the solution of A x = b that its factors give, where x is all ones.
+#include "orvo/lapack.h"
+
+#include <cmath>
+#include <random>
+#include <vector>
+
+#include "orvo/blas.h"
+#include "show.hpp"
+
+void show_lapack() {
+  const int64_t n = 1500, one = 1, query = -1;
+  const double unit = 1;
+  int64_t info;
+
+  // symmetric and positive definite
+  std::minstd_rand engine;
+  std::uniform_real_distribution<double> random(-1, 1);
+  std::vector<double> a(n * n), b(n), factors, x;
+  for (int64_t j = 0; j < n; ++j) {
+    for (int64_t i = 0; i < j; ++i) a[i + j * n] = a[j + i * n] = random(engine);
+    a[j + j * n] = 2 * std::sqrt(n);
+  }
+  for (int64_t i = 0; i < n * n; ++i) b[i % n] += a[i];
+
+  const auto solve = [&](const char* uplo, const char* trans, const char* diag) {
+    orvo_blas_dtrsm("L", uplo, trans, diag, &n, &one, &unit, factors.data(), &n, x.data(), &n);
+  };
+  const auto error = [&] {
+    double largest = info == 0 ? 0 : INFINITY;
+    for (const double element : x)
+      if (!(std::abs(element - 1) <= largest)) largest = std::abs(element - 1);
+    return largest;
+  };
+
+  std::vector<int64_t> pivots(n);
+  show(
+      "LU factorization, double", "1500 x 1500",
+      [&] {
+        factors = a;
+        orvo_lapack_dgetrf(&n, &n, factors.data(), &n, pivots.data(), &info);
+      },
+      [&] {
+        x = b;
+        orvo_lapack_dlaswp(&one, x.data(), &n, &one, &n, pivots.data(), &one);
+        solve("L", "N", "U");
+        solve("U", "N", "N");
+        return error();
+      });
+
+  show(
+      "Cholesky factorization, double", "1500 x 1500",
+      [&] {
+        factors = a;
+        orvo_lapack_dpotrf("L", &n, factors.data(), &n, &info);
+      },
+      [&] {
+        x = b;
+        solve("L", "N", "N");
+        solve("L", "T", "N");
+        return error();
+      });
+
+  double wanted;
+  orvo_lapack_dgeqrf(&n, &n, nullptr, &n, nullptr, &wanted, &query, &info);
+  const auto lwork = static_cast<int64_t>(wanted);
+  std::vector<double> tau(n), work(lwork);
+  show(
+      "QR factorization, double", "1500 x 1500",
+      [&] {
+        factors = a;
+        orvo_lapack_dgeqrf(&n, &n, factors.data(), &n, tau.data(), work.data(), &lwork, &info);
+      },
+      [&] {
+        x = b;
+        orvo_lapack_dormqr("L", "T", &n, &one, &n, factors.data(), &n, tau.data(), x.data(), &n, work.data(), &lwork,
+                           &info);
+        solve("U", "N", "N");
+        return error();
+      });
+}
