@@ -3,7 +3,7 @@
 
 library_packages=(g++ cmake ninja-build clang-format pkg-config gfortran libopenblas64-serial-dev libmetis-dev)
 test_packages=(libgtest-dev)
-bench_packages=(libbenchmark-dev libopenblas64-0-openmp libsuitesparse-dev libmumps-seq-dev libopenblas0-pthread)
+bench_packages=(libbenchmark-dev libopenblas64-0-openmp libsuitesparse-dev libmumps-seq-dev libopenblas0-pthread libgraphblas-dev)
 
 preset=${preset:-release}
 packages=("${library_packages[@]}")

@@ -42,5 +42,6 @@ int main() {
   show_level3();
   show_lapack();
   show_sparse();
+  show_sparse_handle();
   show_solver();
 }

@@ -16,4 +16,5 @@ void show_level2();
 void show_level3();
 void show_lapack();
 void show_sparse();
+void show_sparse_handle();
 void show_solver();

@@ -46,6 +46,19 @@ void orvo_spblas_bsr_smout_omp(orvo_spblas_kernel_code code, const orvo_spblas_b
                    [&](dense<T> some, int64_t columns) { orvo_spblas_bsr_smout_par(code, a, some, columns); });
 }
 
+template <class T, class I>
+void orvo::spblas::multiply_bsr(transposition trans, description kind, orvo_spblas_bsr_arrays<T, I> a, T alpha,
+                                dense<const T> b, T beta, dense<T> c, int64_t n) {
+  const decoded product = decode<T>(trans, kind);
+  if (kind.type != matrix_type::g && kind.type != matrix_type::t) {
+    // such a matrix is square: what C has beyond it is only scaled
+    const int64_t length = trans == transposition::n ? a.rows : a.cols;
+    a.rows = a.cols = std::min(a.rows, a.cols);
+    scale(beta, c, {a.rows * a.lb, length * a.lb}, n);
+  }
+  orvo_spblas_bsr_mmout_omp(product.code, a, product.sign(alpha), b, beta, c, n);
+}
+
 namespace {
 
 /// Blocks lie by rows in matrices that count from 0, by columns in those that count from 1.
@@ -59,14 +72,7 @@ template <class T, class I>
 void multiply(transposition trans, description kind, orvo_spblas_bsr_arrays<T, I> a, T alpha, dense<const T> b, T beta,
               dense<T> c, int64_t n) {
   if (a.rows < 1 || a.cols < 1 || a.lb < 1) return;
-  const decoded product = decode<T>(trans, kind);
-  if (kind.type != matrix_type::g && kind.type != matrix_type::t) {
-    // such a matrix is square: what C has beyond it is only scaled
-    const int64_t length = trans == transposition::n ? a.rows : a.cols;
-    a.rows = a.cols = std::min(a.rows, a.cols);
-    scale(beta, c, {a.rows * a.lb, length * a.lb}, n);
-  }
-  orvo_spblas_bsr_mmout_omp(product.code, a, product.sign(alpha), b, beta, c, n);
+  multiply_bsr(trans, kind, a, alpha, b, beta, c, n);
 }
 
 /// A type letter that names no matrix stands for a symmetric one.
@@ -166,6 +172,8 @@ ORVO_SPBLAS_BSR_PRODUCTS(ORVO_SPBLAS_EXPORT_FORM)
 ORVO_SPBLAS_BSR_SOLVES(ORVO_SPBLAS_EXPORT_FORM)
 
 #define ORVO_INSTANTIATE(T, I)                                                                             \
+  template void orvo::spblas::multiply_bsr(transposition, description, orvo_spblas_bsr_arrays<T, I>, T,    \
+                                           dense<const T>, T, dense<T>, int64_t);                          \
   template void orvo_spblas_bsr_mmout_omp(orvo_spblas_kernel_code, const orvo_spblas_bsr_arrays<T, I>&, T, \
                                           dense<const T>, T, dense<T>, int64_t);                           \
   template void orvo_spblas_bsr_smout_omp(orvo_spblas_kernel_code, const orvo_spblas_bsr_arrays<T, I>&, T, \

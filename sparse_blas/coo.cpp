@@ -191,18 +191,13 @@ void orvo_spblas_coo_smout_omp(orvo_spblas_kernel_code code, const orvo_spblas_c
   }
 }
 
-namespace {
-
-/// C = alpha op(A) B + beta C for an m x k matrix A
 template <class T, class I>
-void multiply(transposition trans, description kind, orvo_spblas_coo_arrays<T, I> a, T alpha, dense<const T> b, T beta,
-              dense<T> c, int64_t n) {
+void orvo::spblas::multiply_coo(transposition trans, description kind, orvo_spblas_coo_arrays<T, I> a, T alpha,
+                                dense<const T> b, T beta, dense<T> c, int64_t n) {
   const decoded product = decode<T>(trans, kind);
   if (trans != transposition::n && !transposed(product.code)) std::swap(a.rows, a.cols);  // as many rows as C has
   orvo_spblas_coo_mmout_omp(product.code, a, product.sign(alpha), b, beta, c, n);
 }
-
-}  // namespace
 
 // The routines by the names behind which they are exported; each takes the arguments of its form.
 
@@ -212,8 +207,8 @@ void orvo_spblas_orvo_coomv(const char* transa, const I* m, const I* k, const T*
                             T* y) {
   const transposition trans = read_transa(*transa);
   if (const auto kind = read_matdescra(matdescra, csr_products))
-    multiply<T, I>(trans, *kind, {*m, *k, *nnz, read_base(matdescra), val, rowind, colind}, *alpha, dense_vector(x),
-                   *beta, dense_vector(y), 1);
+    multiply_coo<T, I>(trans, *kind, {*m, *k, *nnz, read_base(matdescra), val, rowind, colind}, *alpha, dense_vector(x),
+                       *beta, dense_vector(y), 1);
   else
     scale(*beta, dense_vector(y), {0, trans == transposition::n ? *m : *k}, 1);
 }
@@ -224,8 +219,8 @@ void orvo_spblas_orvo_coomm(const char* transa, const I* m, const I* n, const I*
                             const T* b, const I* ldb, const T* beta, T* c, const I* ldc) {
   const I base = read_base(matdescra);
   if (const auto kind = read_matdescra(matdescra, csr_products))
-    multiply<T, I>(read_transa(*transa), *kind, {*m, *k, *nnz, base, val, rowind, colind}, *alpha,
-                   dense_matrix(b, *ldb, layout_of(base)), *beta, dense_matrix(c, *ldc, layout_of(base)), *n);
+    multiply_coo<T, I>(read_transa(*transa), *kind, {*m, *k, *nnz, base, val, rowind, colind}, *alpha,
+                       dense_matrix(b, *ldb, layout_of(base)), *beta, dense_matrix(c, *ldc, layout_of(base)), *n);
 }
 
 namespace {
@@ -233,15 +228,15 @@ namespace {
 template <class T, class I>
 void gemv(I base, const char* transa, const I* m, const T* val, const I* rowind, const I* colind, const I* nnz,
           const T* x, T* y) {
-  multiply<T, I>(read_transa(*transa), {matrix_type::g}, {*m, *m, *nnz, base, val, rowind, colind}, T(1),
-                 dense_vector(x), T(0), dense_vector(y), 1);
+  multiply_coo<T, I>(read_transa(*transa), {matrix_type::g}, {*m, *m, *nnz, base, val, rowind, colind}, T(1),
+                     dense_vector(x), T(0), dense_vector(y), 1);
 }
 
 template <class T, class I>
 void symv(I base, const char* uplo, const I* m, const T* val, const I* rowind, const I* colind, const I* nnz,
           const T* x, T* y) {
-  multiply<T, I>(transposition::n, {matrix_type::s, read_triangle(*uplo), diagonal::n},
-                 {*m, *m, *nnz, base, val, rowind, colind}, T(1), dense_vector(x), T(0), dense_vector(y), 1);
+  multiply_coo<T, I>(transposition::n, {matrix_type::s, read_triangle(*uplo), diagonal::n},
+                     {*m, *m, *nnz, base, val, rowind, colind}, T(1), dense_vector(x), T(0), dense_vector(y), 1);
 }
 
 template <class T, class I>
@@ -299,3 +294,10 @@ void orvo_spblas_orvo_cspblas_cootrsv(Arguments... arguments) {
 
 ORVO_SPBLAS_COO_PRODUCTS(ORVO_SPBLAS_EXPORT_FORM)
 ORVO_SPBLAS_COO_SOLVES(ORVO_SPBLAS_EXPORT_FORM)
+
+#define ORVO_INSTANTIATE(T, I)                                                                             \
+  template void orvo::spblas::multiply_coo(transposition, description, orvo_spblas_coo_arrays<T, I>, T,    \
+                                           dense<const T>, T, dense<T>, int64_t);                          \
+  template void orvo_spblas_coo_smout_omp(orvo_spblas_kernel_code, const orvo_spblas_coo_arrays<T, I>&, T, \
+                                          dense<const T>, dense<T>, int64_t);
+ORVO_SPBLAS_FOR_EACH_MATRIX(ORVO_INSTANTIATE)

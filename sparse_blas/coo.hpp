@@ -4,6 +4,7 @@
 
 #include "core/spblas/kernel_code.hpp"
 #include "core/spblas/views.hpp"
+#include "sparse_blas/descriptor.hpp"
 
 /// C = alpha op(A) B + beta C, where the code tells what op(A) is; B and C have n columns and lie the same way.
 template <class T, class I>
@@ -14,3 +15,12 @@ void orvo_spblas_coo_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_c
 template <class T, class I>
 void orvo_spblas_coo_smout_omp(orvo_spblas_kernel_code code, const orvo_spblas_coo_arrays<T, I>& a, T alpha,
                                orvo::spblas::dense<const T> b, orvo::spblas::dense<T> c, int64_t n);
+
+namespace orvo::spblas {
+
+/// The product by a description of A, which also settles what counts of a matrix that isn't square
+template <class T, class I>
+void multiply_coo(transposition trans, description kind, orvo_spblas_coo_arrays<T, I> a, T alpha, dense<const T> b,
+                  T beta, dense<T> c, int64_t n);
+
+}  // namespace orvo::spblas

@@ -4,6 +4,7 @@
 
 #include "core/spblas/kernel_code.hpp"
 #include "core/spblas/views.hpp"
+#include "sparse_blas/descriptor.hpp"
 
 /// C = alpha op(A) B + beta C, where the code tells what op(A) is; B and C have n columns and lie the same way. A code
 /// of type d doesn't tell whether A is transposed: there a.rows counts the rows of C.
@@ -17,6 +18,12 @@ void orvo_spblas_csr_smout_omp(orvo_spblas_kernel_code code, const orvo_spblas_c
                                orvo::spblas::dense<const T> b, orvo::spblas::dense<T> c, int64_t n);
 
 namespace orvo::spblas {
+
+/// The product by a description of A, which also settles what counts of a matrix that isn't square. `a` holds the rows
+/// of A, or with `by_columns` its columns.
+template <class T, class I>
+void multiply_csr(transposition trans, description kind, bool by_columns, orvo_spblas_csr_arrays<T, I> a, T alpha,
+                  dense<const T> b, T beta, dense<T> c, int64_t n);
 
 /// The same product behind an address that can be stored: a function of the sizes m x k of A and n, alpha, the arrays
 /// of A, B, C and beta

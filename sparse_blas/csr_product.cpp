@@ -28,20 +28,25 @@ void orvo_spblas_csr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_c
       });
 }
 
-namespace {
-
-/// C = alpha op(A) B + beta C. `a` holds the rows of A, or with `by_columns` its columns.
 template <class T, class I>
-void multiply(transposition trans, std::optional<description> kind, bool by_columns, orvo_spblas_csr_arrays<T, I> a,
-              T alpha, dense<const T> b, T beta, dense<T> c, int64_t n) {
-  if (!kind) return;
-  const decoded product = decode<T>(trans, *kind, by_columns);
-  const matrix_type type = kind->type;
+void orvo::spblas::multiply_csr(transposition trans, description kind, bool by_columns, orvo_spblas_csr_arrays<T, I> a,
+                                T alpha, dense<const T> b, T beta, dense<T> c, int64_t n) {
+  const decoded product = decode<T>(trans, kind, by_columns);
+  const matrix_type type = kind.type;
   if (type != matrix_type::g && trans == transposition::n) a.cols = a.rows;  // the other size isn't looked at
   if (type == matrix_type::d && !by_columns) std::swap(a.rows, a.cols);      // as many rows as C has
   if (type == matrix_type::s || type == matrix_type::h || type == matrix_type::a)
     a.rows = a.cols = std::min(a.rows, a.cols);
   orvo_spblas_csr_mmout_omp(product.code, a, product.sign(alpha), b, beta, c, n);
+}
+
+namespace {
+
+/// A type letter that names no matrix leaves C as it is.
+template <class T, class I>
+void multiply(transposition trans, std::optional<description> kind, bool by_columns, orvo_spblas_csr_arrays<T, I> a,
+              T alpha, dense<const T> b, T beta, dense<T> c, int64_t n) {
+  if (kind) multiply_csr(trans, *kind, by_columns, a, alpha, b, beta, c, n);
 }
 
 template <class T, class I>
@@ -115,7 +120,9 @@ void orvo_spblas_orvo_cspblas_csrsymv(Arguments... arguments) {
 
 ORVO_SPBLAS_CSR_PRODUCTS(ORVO_SPBLAS_EXPORT_FORM)
 
-#define ORVO_INSTANTIATE(T, I)                                                                             \
-  template void orvo_spblas_csr_mmout_omp(orvo_spblas_kernel_code, const orvo_spblas_csr_arrays<T, I>&, T, \
+#define ORVO_INSTANTIATE(T, I)                                                                                \
+  template void orvo::spblas::multiply_csr(transposition, description, bool, orvo_spblas_csr_arrays<T, I>, T, \
+                                           dense<const T>, T, dense<T>, int64_t);                             \
+  template void orvo_spblas_csr_mmout_omp(orvo_spblas_kernel_code, const orvo_spblas_csr_arrays<T, I>&, T,    \
                                           dense<const T>, T, dense<T>, int64_t);
 ORVO_SPBLAS_FOR_EACH_MATRIX(ORVO_INSTANTIATE)

@@ -93,6 +93,10 @@ class bsr_panel {
       for_each_block(row, [&](const piece<T>& block, int64_t column) {
         if (code_.type == matrix_type::g || counts(row, column)) return add(block, row * a_.lb, column * a_.lb);
         if (row != column) return;
+        if (a_.whole_diagonal_blocks) {
+          if (!unit) add(block, row * a_.lb, row * a_.lb);
+          return;
+        }
         for (int64_t i = 0, at = row * a_.lb; i < a_.lb; ++i) {
           if (code_.type != matrix_type::a && !unit)
             add_diagonal(alpha * diagonal_of(code_, block.data[i * (block.row_step + block.column_step)]), at + i);
@@ -160,7 +164,7 @@ class bsr_panel {
   }
   /// Whether a block off the diagonal lies in the triangle that is read
   bool counts(int64_t row, int64_t column) const {
-    return code_.type != matrix_type::d && (code_.tri == triangle::l ? column < row : column > row);
+    return code_.type != matrix_type::d && column != row && code_.tri == (column < row ? triangle::l : triangle::u);
   }
   void add_at(const piece<T>& p, bool conj, T alpha, int64_t row, int64_t column) const {
     add_product<cols>(p, conj, alpha, b_ + cols.at(column, 0, ldb_), ldb_, c_ + cols.at(row, 0, ldc_), ldc_);
@@ -190,6 +194,34 @@ void for_each_bsr_panel(orvo_spblas_kernel_code code, const orvo_spblas_bsr_arra
       });
 }
 
+/// y += alpha A x for a general A of small blocks, whose order is known here: the sums of a block row stay in
+/// registers.
+template <int lb, bool by_rows, class T, class I>
+void add_small_blocks(const orvo_spblas_bsr_arrays<T, I> a, range rows, T alpha, const T* x, T* y) {
+  for (int64_t row = rows.first; row < rows.last; ++row) {
+    T sum[lb] = {};
+    for (int64_t p = a.begin(row), end = a.end(row); p < end; ++p) {
+      const T *block = a.val + p * lb * lb, *along = x + a.column(p) * lb;
+      for (size_t line = 0; line < lb * lb; line += 64 / sizeof(T)) prefetch(block + line + 256);
+      prefetch(a.indx + p + 64);
+      for (int i = 0; i < lb; ++i) {
+        T term = block[by_rows ? i * lb : i] * along[0];
+        for (int j = 1; j < lb; ++j) term += block[by_rows ? i * lb + j : i + j * lb] * along[j];
+        sum[i] += term;
+      }
+    }
+    for (int i = 0; i < lb; ++i) y[row * lb + i] += alpha * sum[i];
+  }
+}
+
+/// False, and nothing done, for blocks of another order
+template <int lb, class T, class I>
+bool add_blocks_of_order(const orvo_spblas_bsr_arrays<T, I>& a, range rows, T alpha, const T* x, T* y) {
+  if (a.lb != lb) return false;
+  (a.blocks_by_rows ? add_small_blocks<lb, true, T, I> : add_small_blocks<lb, false, T, I>)(a, rows, alpha, x, y);
+  return true;
+}
+
 }  // namespace orvo::spblas
 
 using namespace orvo::spblas;
@@ -197,6 +229,12 @@ using namespace orvo::spblas;
 template <class T, class I>
 void orvo_spblas_bsr_mmout_par(orvo_spblas_kernel_code code, const orvo_spblas_bsr_arrays<T, I>& a, orvo::range rows,
                                T alpha, dense<const T> b, dense<T> c, int64_t n) {
+  const bool plain_vector =
+      code.type == matrix_type::g && code.op == operation::n && n == 1 && b.row_step == 1 && c.row_step == 1;
+  if (plain_vector && (add_blocks_of_order<2>(a, rows, alpha, b.data, c.data) ||
+                       add_blocks_of_order<3>(a, rows, alpha, b.data, c.data) ||
+                       add_blocks_of_order<4>(a, rows, alpha, b.data, c.data)))
+    return;
   for_each_bsr_panel(code, a, rows, false, b, c, n,
                      [alpha](const auto& panel, orvo::range some) { panel.multiply(some, alpha); });
 }

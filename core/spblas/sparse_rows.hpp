@@ -60,14 +60,14 @@ int64_t add_rows(const column_marks& marks, int64_t next, T* c, I* jc, Terms&& t
   return next;
 }
 
-/// Turns the number of entries of each row, which stands one place behind, into pointers that count from 1. False, and
-/// nothing written, when they are more than I can count.
+/// Turns the number of entries of each row, which stands one place behind, into pointers that count from `base`. False,
+/// and nothing written, when they are more than I can count.
 template <class I>
-bool counts_to_pointers(I* counts, int64_t rows) {
-  int64_t end = 1;
+bool counts_to_pointers(I* counts, int64_t rows, I base = 1) {
+  int64_t end = base;
   for (int64_t i = 1; i <= rows; ++i) end += counts[i];
   if (end > std::numeric_limits<I>::max()) return false;
-  counts[0] = 1;
+  counts[0] = base;
   for (int64_t i = 1; i <= rows; ++i) counts[i] += counts[i - 1];
   return true;
 }

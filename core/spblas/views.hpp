@@ -55,6 +55,8 @@ template <class T, class I>
 struct orvo_spblas_bsr_arrays : orvo_spblas_csr_arrays<T, I> {
   int64_t lb;
   bool blocks_by_rows;  // else each block is stored column by column
+  /// For products of type t: a diagonal block counts whole, or as the identity, and there may be no triangle beside it.
+  bool whole_diagonal_blocks = false;
 
   const T* block(int64_t p) const { return this->val + p * lb * lb; }
   int64_t row_step() const { return blocks_by_rows ? lb : 1; }

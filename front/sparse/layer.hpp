@@ -1,0 +1,86 @@
+// From a handle to its types, and from the types to the layer's entries for them.
+#pragma once
+
+#include <memory>
+
+#include "core/sparse_handle/codes.hpp"
+#include "core/sparse_handle/handle.hpp"
+#include "orvo/sparse.h"
+
+namespace orvo::handles {
+
+template <class T, class I>
+struct layer;
+
+#define ORVO_LAYER_ENTRIES(p, T, w, I)                                              \
+  template <>                                                                       \
+  struct layer<T, I> {                                                              \
+    static constexpr auto mv = orvo_sparse_##p##_mv_##w;                            \
+    static constexpr auto mm = orvo_sparse_##p##_mm_##w;                            \
+    static constexpr auto trsv = orvo_sparse_##p##_trsv_##w;                        \
+    static constexpr auto trsm = orvo_sparse_##p##_trsm_##w;                        \
+    static constexpr auto optimize_csr_mv = orvo_sparse_optimize_csr_mv_##w;        \
+    static constexpr auto optimize_bsr_mv = orvo_sparse_optimize_bsr_mv_##w;        \
+    static constexpr auto optimize_csr_mm = orvo_sparse_optimize_csr_mm_##w;        \
+    static constexpr auto optimize_bsr_mm = orvo_sparse_optimize_bsr_mm_##w;        \
+    static constexpr auto optimize_csr_trsv = orvo_sparse_optimize_csr_trsv_##w;    \
+    static constexpr auto optimize_bsr_trsv = orvo_sparse_optimize_bsr_trsv_##w;    \
+    static constexpr auto optimize_bsr_trsm = orvo_sparse_optimize_bsr_trsm_##w;    \
+    static constexpr auto copy = orvo_sparse_copy_sparse_matrix_##w;                \
+    static constexpr auto coo_to_csr = orvo_sparse_##p##_convert_coo_to_csr_##w;    \
+    static constexpr auto csc_csr = orvo_sparse_##p##_convert_csc_to_csr_omp_##w;   \
+    static constexpr auto csr_bsr = orvo_sparse_##p##_csrbsr_##w;                   \
+    static constexpr auto transpose = orvo_sparse_##p##_convert_bsr_transpose_##w;  \
+    static constexpr auto reblock = orvo_sparse_##p##_bsrbsr_##w;                   \
+    static constexpr auto add = orvo_sparse_##p##_add_##w;                          \
+    static constexpr auto csr_product = orvo_sparse_##p##_csr__g_n_spmm_##w;        \
+    static constexpr auto bsr_product = orvo_sparse_##p##_bsr__g_n_spmm_##w;        \
+    static constexpr auto csr_dense_product = orvo_sparse_##p##_csr_ng_n_spmmd_##w; \
+    static constexpr auto bsr_dense_product = orvo_sparse_##p##_bsr_ng_n_spmmd_##w; \
+  };
+ORVO_SPARSE_FOR_EACH_TYPE(ORVO_LAYER_ENTRIES)
+#undef ORVO_LAYER_ENTRIES
+
+/// The status of body(T(), the handle's record) for its value type T. `Handle` is orvo_sparse, const or not.
+template <class Handle, class Body>
+int with_types(Handle* a, Body&& body) {
+  if (!a) return ORVO_SPARSE_NOT_INITIALIZED;
+  const auto with_record = [&](auto& record) {
+    return with_value_type(record.value_type, [&](auto zero) -> int { return body(zero, record); });
+  };
+  return index_bytes_of(a) == sizeof(int32_t) ? with_record(*record_of<int32_t>(a))
+                                              : with_record(*record_of<int64_t>(a));
+}
+
+struct handle_release {
+  void operator()(orvo_sparse* a) const { orvo_sparse_release(a); }
+};
+using owned_handle = std::unique_ptr<orvo_sparse, handle_release>;
+
+template <class I>
+bool has_rows(const handle<I>& a) {
+  return a.format == ORVO_SPARSE_CSR || a.format == ORVO_SPARSE_BSR;
+}
+
+/// Real values have no conjugates, and the plain transpose can be prepared.
+template <class T>
+constexpr uint32_t simplest(uint32_t op) {
+  return !is_complex<T> && op == ORVO_SPARSE_CONJUGATE_TRANSPOSED ? uint32_t{ORVO_SPARSE_TRANSPOSED} : op;
+}
+
+/// Whether a use has valid codes and suits the shape of the matrix
+template <class I>
+bool suits(const handle<I>& a, orvo_sparse_use use, bool solve) {
+  return is_operation(use.op) && is_descriptor(use.part) &&
+         (use.layout == ORVO_SPARSE_VECTOR || is_layout(use.layout)) &&
+         (a.rows == a.cols || (!solve && use.part.type == ORVO_SPARSE_GENERAL));
+}
+
+/// Whether a dense matrix has room for so many rows, and sizes that I can count
+template <class I>
+bool holds_rows(orvo_sparse_dense x, uint32_t layout, int64_t rows) {
+  return x.columns >= 0 && x.ld >= (layout == ORVO_SPARSE_BY_ROWS ? x.columns : rows) && fits<I>(x.columns) &&
+         fits<I>(x.ld);
+}
+
+}  // namespace orvo::handles

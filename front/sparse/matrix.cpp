@@ -1,0 +1,121 @@
+// A handle around a user's arrays, which are checked here once and trusted from then on.
+#include "core/spblas/csr.hpp"
+#include "front/sparse/layer.hpp"
+
+namespace orvo::handles {
+namespace {
+
+template <class I>
+bool indices_in_range(const I* index, range entries, I base, int64_t count) {
+  return range{0, count}.holds(spblas::index_window(index, entries, base));
+}
+
+template <class I>
+int check_coordinates(const format_block<I>& f, const matrix_shape& shape) {
+  if (shape.entries < 0 || !fits<I>(shape.entries)) return ORVO_SPARSE_INVALID_VALUE;
+  if (shape.entries > 0 && (!f.end || !f.index || !f.values)) return ORVO_SPARSE_NOT_INITIALIZED;
+  const range all{0, shape.entries};
+  const bool valid =
+      indices_in_range(f.end, all, f.base, shape.rows) && indices_in_range(f.index, all, f.base, shape.cols);
+  return valid ? ORVO_SPARSE_OK : ORVO_SPARSE_INVALID_VALUE;
+}
+
+/// Also counts the entries.
+template <class I>
+int check_compressed(const format_block<I>& f, matrix_shape& shape) {
+  if (!f.start) return ORVO_SPARSE_NOT_INITIALIZED;
+  if (f.three_arrays() && f.start[0] < f.base) return ORVO_SPARSE_INVALID_VALUE;
+  for (int64_t i = 0; i < f.rows; ++i)
+    if (f.start[i] < f.base || f.end[i] < f.start[i]) return ORVO_SPARSE_INVALID_VALUE;
+
+  const auto a = view_of<char>(f, shape.format == ORVO_SPARSE_CSC ? shape.rows : shape.cols);
+  shape.entries = stored_entries(a);
+  if (shape.entries > 0 && (!f.index || !f.values)) return ORVO_SPARSE_NOT_INITIALIZED;
+  return range{0, a.cols}.holds(spblas::column_window(a, {0, a.rows})) ? ORVO_SPARSE_OK : ORVO_SPARSE_INVALID_VALUE;
+}
+
+template <class I>
+int wrap(const orvo_sparse_arrays& in, orvo_sparse** made) {
+  const bool blocked = in.format == ORVO_SPARSE_BSR, coordinates = in.format == ORVO_SPARSE_COO;
+  const int64_t b = blocked ? in.block : 1, longest = std::max(in.rows, in.cols);
+  if (in.rows < 0 || in.cols < 0 || !fits<I>(longest) || b < 1 || !fits<int32_t>(b)) return ORVO_SPARSE_INVALID_VALUE;
+  // The diagonal blocks are counted in 64 bits, element by element.
+  if (longest >= std::numeric_limits<int64_t>::max() / (b * b)) return ORVO_SPARSE_INVALID_VALUE;
+  if (blocked && !is_layout(in.block_layout)) return ORVO_SPARSE_INVALID_VALUE;
+
+  format_block<I> f{};
+  f.rows = static_cast<I>(in.format == ORVO_SPARSE_CSC ? in.cols : in.rows);
+  f.base = in.base;
+  f.block_size = static_cast<I>(b);
+  f.blocks_by_columns = blocked && in.block_layout == ORVO_SPARSE_BY_COLUMNS;
+  f.index = static_cast<I*>(in.index);
+  f.values = in.values;
+  if (coordinates) {
+    f.end = static_cast<I*>(in.row);
+  } else if (in.start) {
+    f.start = static_cast<I*>(in.start);
+    f.end = in.end ? static_cast<I*>(in.end) : f.start + 1;
+  }
+
+  matrix_shape shape{in.value_type, in.format, in.rows, in.cols, in.entries};
+  if (const int status = coordinates ? check_coordinates(f, shape) : check_compressed(f, shape)) return status;
+  *made = opaque(make_handle(shape, f));
+  return *made ? ORVO_SPARSE_OK : ORVO_SPARSE_ALLOCATION_FAILED;
+}
+
+template <class T, class I>
+orvo_sparse_arrays arrays_of(T, const handle<I>& a) {
+  const format_block<I>& f = *a.plain;
+  orvo_sparse_arrays out{};
+  out.value_type = a.value_type;
+  out.format = a.format;
+  out.index_bytes = sizeof(I);
+  out.base = static_cast<int32_t>(a.base);
+  out.rows = a.rows;
+  out.cols = a.cols;
+  out.block = f.block_size;
+  out.block_layout = f.blocks_by_columns ? ORVO_SPARSE_BY_COLUMNS : ORVO_SPARSE_BY_ROWS;
+  out.index = f.index;
+  out.values = f.values;
+  if (a.format == ORVO_SPARSE_COO) {
+    out.entries = a.nonzeros;
+    out.row = f.end;
+  } else {
+    out.entries = stored_entries(plain_view<T>(a));
+    out.start = f.start;
+    out.end = f.end;
+  }
+  return out;
+}
+
+}  // namespace
+}  // namespace orvo::handles
+
+using namespace orvo::handles;
+
+int orvo_sparse_wrap(const orvo_sparse_arrays* arrays, orvo_sparse** made) {
+  if (made) *made = nullptr;
+  if (!arrays || !made) return ORVO_SPARSE_NOT_INITIALIZED;
+  if (arrays->value_type > ORVO_SPARSE_FLOAT_COMPLEX || arrays->format > ORVO_SPARSE_BSR)
+    return ORVO_SPARSE_INVALID_VALUE;
+  if (arrays->base != 0 && arrays->base != 1) return ORVO_SPARSE_INVALID_VALUE;
+  if (arrays->index_bytes == sizeof(int32_t)) return wrap<int32_t>(*arrays, made);
+  if (arrays->index_bytes == sizeof(int64_t)) return wrap<int64_t>(*arrays, made);
+  return ORVO_SPARSE_INVALID_VALUE;
+}
+
+int orvo_sparse_look(const orvo_sparse* a, orvo_sparse_arrays* arrays) {
+  if (!arrays) return ORVO_SPARSE_NOT_INITIALIZED;
+  return with_types(a, [&](auto zero, const auto& record) {
+    *arrays = arrays_of(zero, record);
+    return ORVO_SPARSE_OK;
+  });
+}
+
+void orvo_sparse_release(orvo_sparse* a) {
+  if (!a) return;
+  if (index_bytes_of(a) == sizeof(int32_t))
+    destroy_handle(record_of<int32_t>(a));
+  else
+    destroy_handle(record_of<int64_t>(a));
+}

@@ -1,0 +1,89 @@
+/* Sparse matrices behind a handle. Wrap your arrays once, say what you are going to do, and do it many times:
+ *
+ *   orvo_sparse_wrap(&arrays, &a);
+ *   orvo_sparse_expect_product(a, use);        optional: a hint changes the speed, never an answer beyond rounding
+ *   orvo_sparse_prepare(a);
+ *   orvo_sparse_multiply(a, use, &alpha, x, &beta, y);
+ *   orvo_sparse_release(a);
+ *
+ * The codes and statuses stand in orvo/sparse_handle.h. Rows may be unsorted, and repeated entries add up. Calls that
+ * take a const handle may run at the same time. A call that fails leaves no result and keeps no memory. */
+#ifndef ORVO_SPARSE_H
+#define ORVO_SPARSE_H
+
+#include "orvo/sparse_handle.h"
+
+/* A matrix in its owner's arrays. With blocks, sizes and indices count blocks. */
+typedef struct {
+  uint32_t value_type;         /* a value type */
+  uint32_t format;             /* a format */
+  int32_t index_bytes, base;   /* 4 or 8; 0 or 1 */
+  int64_t rows, cols, entries; /* entries: read for coordinates only */
+  int64_t block;               /* BSR: the order of a block, */
+  uint32_t block_layout;       /* and whether it lies BY_ROWS or BY_COLUMNS */
+  void *start, *end;           /* of each row (CSC: column); a null end means start + 1 */
+  void *row, *index, *values;  /* row: coordinates only */
+} orvo_sparse_arrays;
+
+/* How a call reads the matrix and its dense operands. Only a general product takes a matrix that isn't square. */
+typedef struct {
+  uint32_t op;            /* an operation */
+  orvo_sparse_descr part; /* what the stored entries stand for */
+  uint32_t layout;        /* VECTOR, or BY_ROWS or BY_COLUMNS for dense matrices */
+} orvo_sparse_use;
+
+/* A dense operand; of a VECTOR only `data` is read. */
+typedef struct {
+  void* data;
+  int64_t columns, ld;
+} orvo_sparse_dense;
+
+ORVO_BEGIN_DECLS
+
+/* Checks every index, once, and refers to the arrays: they must outlive the handle. */
+ORVO_API int orvo_sparse_wrap(const orvo_sparse_arrays* arrays, orvo_sparse** made);
+/* The arrays behind a handle, which still belong to whoever owned them; `entries` counts those stored, or blocks. */
+ORVO_API int orvo_sparse_look(const orvo_sparse* a, orvo_sparse_arrays* arrays);
+/* Frees all that the library has made for the handle; null does nothing. */
+ORVO_API void orvo_sparse_release(orvo_sparse* a);
+
+/* Hints: many products, or many solves, of this kind will follow. */
+ORVO_API int orvo_sparse_expect_product(orvo_sparse* a, orvo_sparse_use use);
+ORVO_API int orvo_sparse_expect_solve(orvo_sparse* a, orvo_sparse_use use);
+/* Acts on the hints so far, where that pays (CSR and BSR). May sort rows in the owner's arrays and copy values: change
+ * neither afterwards. */
+ORVO_API int orvo_sparse_prepare(orvo_sparse* a);
+/* Copies a CSR matrix into slices of `height` rows, interleaved, for plain general products with one vector. It suits
+ * rows of about one length; 4 and 8 are fastest. A prepared hint for that product goes first. */
+ORVO_API int orvo_sparse_slice(orvo_sparse* a, int64_t height);
+
+/* y = alpha op(A) x + beta y. Scalars have the matrix's type; x and y must not overlap; with beta 0, y isn't read. */
+ORVO_API int orvo_sparse_multiply(const orvo_sparse* a, orvo_sparse_use use, const void* alpha, orvo_sparse_dense x,
+                                  const void* beta, orvo_sparse_dense y);
+/* y = alpha op(A)^-1 x for a triangle or the diagonal of A; y may be x. For the few uses of BSR with dense matrices
+ * that this and the product don't support, see the executors in orvo/sparse_handle.h. */
+ORVO_API int orvo_sparse_solve(const orvo_sparse* a, orvo_sparse_use use, const void* alpha, orvo_sparse_dense x,
+                               orvo_sparse_dense y);
+
+/* New matrices that own their arrays; *made is null after a failure. Apart from store_as they take CSR and BSR, two
+ * operands in one format, type and block size. The first three don't take separate row ends. */
+
+/* A */
+ORVO_API int orvo_sparse_duplicate(const orvo_sparse* a, orvo_sparse** made);
+/* A in another format, in one step: COO to CSR, CSC to CSR and back, CSR to BSR, BSR to CSR or to blocks whose order is
+ * a multiple or a divisor. Larger blocks must tile the matrix, and can't be made of repeated entries. */
+ORVO_API int orvo_sparse_store_as(const orvo_sparse* a, uint32_t format, int64_t block, orvo_sparse** made);
+/* op(A) */
+ORVO_API int orvo_sparse_transposed(const orvo_sparse* a, uint32_t op, orvo_sparse** made);
+/* alpha op(A) + B, counted from 0; sorted if both are */
+ORVO_API int orvo_sparse_sum(const orvo_sparse* a, uint32_t op, const void* alpha, const orvo_sparse* b,
+                             orvo_sparse** made);
+/* op(A) B, with the base of A; not sorted */
+ORVO_API int orvo_sparse_product(const orvo_sparse* a, uint32_t op, const orvo_sparse* b, orvo_sparse** made);
+/* C = A B for a dense C, which lies BY_ROWS or BY_COLUMNS */
+ORVO_API int orvo_sparse_dense_product(const orvo_sparse* a, const orvo_sparse* b, uint32_t layout,
+                                       orvo_sparse_dense c);
+
+ORVO_END_DECLS
+
+#endif
