@@ -8,10 +8,12 @@ namespace {
 
 template <class T, class I>
 void gather_rows(const row_transfer<real_of<T>, I> transfer, range rows, const T* b, T* x) {
-  for (int64_t i = rows.first; i < rows.last; ++i) {
-    const int64_t row = transfer.callers_row(i);
-    x[i] = transfer.rescaled(b[row], row);
-  }
+  transfer.with_scaling([&](auto rescaled) {
+    for (int64_t i = rows.first; i < rows.last; ++i) {
+      const int64_t row = transfer.callers_row(i);
+      x[i] = rescaled(b[row], row);
+    }
+  });
 }
 
 }  // namespace

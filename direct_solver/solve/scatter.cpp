@@ -10,10 +10,12 @@ namespace {
 template <class T, class I>
 void scatter_column(const row_transfer<real_of<T>, I> transfer, const T* x, T* b, int64_t thread, int64_t team) {
   const range rows = transfer.share(thread, team);
-  for (int64_t i = rows.first; i < rows.last; ++i) {
-    const int64_t row = transfer.callers_row(i);
-    b[row] = transfer.rescaled(x[i], row);
-  }
+  transfer.with_scaling([&](auto rescaled) {
+    for (int64_t i = rows.first; i < rows.last; ++i) {
+      const int64_t row = transfer.callers_row(i);
+      b[row] = rescaled(x[i], row);
+    }
+  });
 }
 
 /// One column in place: permuted into `work`, and scaled on the way back
@@ -24,10 +26,12 @@ void scatter_in_place(const row_transfer<real_of<T>, I> transfer, T* x, T* work,
   team_barrier(team);
   // When all rows move, they come back in their own order.
   const bool all_rows = transfer.rows.first == 0;
-  for (int64_t i = rows.first; i < rows.last; ++i) {
-    const int64_t row = all_rows ? i : transfer.callers_row(i);
-    x[row] = transfer.rescaled(work[row], row);
-  }
+  transfer.with_scaling([&](auto rescaled) {
+    for (int64_t i = rows.first; i < rows.last; ++i) {
+      const int64_t row = all_rows ? i : transfer.callers_row(i);
+      x[row] = rescaled(work[row], row);
+    }
+  });
 }
 
 }  // namespace

@@ -43,10 +43,13 @@ struct row_transfer {
 
   /// d(i), both from 0
   int64_t callers_row(int64_t i) const { return (matching ? matching[perm[i] - 1] : perm[i]) - 1; }
-  template <class T>
-  T rescaled(T value, int64_t callers_row) const {
-    if (!scale) return value;
-    return divide ? value / scale[callers_row] : value * scale[callers_row];
+  /// Runs loop(rescaled), where rescaled(value, caller's row) scales a value. The choice is made here, outside the
+  /// loop: inside, it would be vectorized into masked loads from a null `scale`, which take ten times as long.
+  template <class Loop>
+  void with_scaling(Loop&& loop) const {
+    if (!scale) return loop([](auto value, int64_t) { return value; });
+    if (divide) return loop([this](auto value, int64_t row) { return value / scale[row]; });
+    loop([this](auto value, int64_t row) { return value * scale[row]; });
   }
   /// The rows of one thread, when they are shared
   range share(int64_t thread, int64_t team) const {

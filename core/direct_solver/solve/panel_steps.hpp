@@ -15,6 +15,7 @@
 #include "core/direct_solver/solve/form.hpp"
 #include "core/direct_solver/solve/interchanges.hpp"
 #include "core/direct_solver/solve/rows.hpp"
+#include "core/prefetch.hpp"
 
 namespace orvo::pds {
 
@@ -28,10 +29,24 @@ dense_block<T> block_of(const panel_view<const T, I>& panel, const row_run<I>& r
   return {panel.l + panel.width + run.offset, panel.ldl, run.count, panel.width};
 }
 
+enum class sweep_direction { forward, backward };
+
+/// Asks for the values that lie a little further on in the sweep, as many as this block has. Small panels are read in
+/// an order that the processor can't guess, and their triangles would wait for memory at every column.
+template <class T>
+void fetch_ahead(sweep_direction direction, const T* block, int64_t count) {
+  constexpr uintptr_t distance = 4096, line = 64;
+  const uintptr_t start = reinterpret_cast<uintptr_t>(block), size = count * sizeof(T);
+  const uintptr_t wanted = std::min(size, distance);
+  const uintptr_t first = direction == sweep_direction::forward ? start + size + distance - wanted : start - distance;
+  for (uintptr_t at = 0; at < wanted; at += line) prefetch(reinterpret_cast<const void*>(first + at));
+}
+
 template <class T, class I>
 void forward_triangle(solve_form form, const panel_view<const T, I>& panel, rhs_block<T> x) {
   const rhs_block<T> own = x.from_row(panel.first_scalar);
   const int64_t w = panel.width;
+  fetch_ahead(sweep_direction::forward, panel.l, panel.ldl * w);
   switch (form.shape) {
     case solve_shape::cholesky: return solve_triangle('L', 'N', 'N', w, panel.l, panel.ldl, own);
     case solve_shape::bunch_kaufman: return orvo_pds_sytrs_bklfw_noscal(w, panel.l, panel.ldl, panel.pivots, own);
@@ -76,6 +91,8 @@ template <class T, class I>
 void backward_triangle(solve_form form, const panel_view<const T, I>& panel, rhs_block<T> x) {
   const rhs_block<T> own = x.from_row(panel.first_scalar);
   const int64_t w = panel.width;
+  fetch_ahead(sweep_direction::backward, panel.l, panel.ldl * w);
+  if (form.shape == solve_shape::lu) fetch_ahead(sweep_direction::backward, panel.u, panel.ldu * w);
   switch (form.shape) {
     case solve_shape::cholesky: return solve_triangle('L', mirror_letter(form), 'N', w, panel.l, panel.ldl, own);
     case solve_shape::bunch_kaufman:
