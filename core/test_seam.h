@@ -31,7 +31,6 @@ struct orvo_core_answers {
   void (*xerbla)(std::string_view routine, int64_t position) = nullptr;
   int (*progress)(int thread, int step, std::string_view stage) = nullptr;
 
-  int card_status = 0;     // orvo_serv_zep_get_status
   int64_t fail_count = 1;  // allocations that fail in a row
 };
 
@@ -40,8 +39,6 @@ struct orvo_test_seam : orvo_core_answers {
   std::atomic<int64_t> fail_allocation{-1};
   std::atomic<int64_t> allocations{0};  // asked for so far
   std::atomic<int64_t> live_blocks{0};  // not yet released
-
-  std::atomic<int64_t> offers{0};  // calls offered to coprocessor cards so far
 };
 
 extern ORVO_CORE_API orvo_test_seam orvo_core_seam;

@@ -24,6 +24,13 @@ constexpr range split_ceil(int64_t n, int64_t p, int64_t t) {
   return {std::min(n, t * q), std::min(n, (t + 1) * q)};
 }
 
+/// Part `part` of n rows or columns in equal chunks of whole units; the last parts end short or empty:
+///   10 over 4 by 4 -> 4 4 2 0
+constexpr range split_chunks(int64_t n, int64_t unit, int64_t parts, int64_t part) {
+  const int64_t chunk = round_up(ceil_div(n, parts), unit);
+  return {std::min(n, part * chunk), std::min(n, (part + 1) * chunk)};
+}
+
 /// Member t begins at t n / p, rounded down:                    10 over 4 -> 2 3 2 3
 constexpr range split_even(int64_t n, int64_t p, int64_t t) {
   const auto bound = [=](int64_t i) { return static_cast<int64_t>(static_cast<__int128>(i) * n / p); };

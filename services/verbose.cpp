@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdarg>
 
+#include "core/offload/framework.hpp"
 #include "core/serv/services.hpp"
 #include "orvo/serv.h"
 
@@ -59,13 +60,9 @@ void append_budgets(verbose_line& line) {
 
 /// How offloaded work is divided between the host and the cards
 void append_work_division(verbose_line& line) {
-  double share = 0;
-  orvo_serv_zep_get_workdivision(1, 0, &share);
-  orvo_serv_verbose_append(line, " WDiv:HOST:%+6.3f", share);
-  for (int device = 0; device < orvo_serv_zep_get_device_count(); ++device) {
-    orvo_serv_zep_get_workdivision(2, device, &share);
-    orvo_serv_verbose_append(line, " WDiv:%d:%+6.3f", device, share);
-  }
+  orvo_serv_verbose_append(line, " WDiv:HOST:%+6.3f", orvo_serv_zep_get_workdivision(orvo_host_unit));
+  for (int card = 1; card <= orvo_aa_fw_get_device_count(); ++card)  // the line counts them from 0
+    orvo_serv_verbose_append(line, " WDiv:%d:%+6.3f", card - 1, orvo_serv_zep_get_workdivision(card));
 }
 
 void append_interface(verbose_line& line, int32_t code) {
@@ -90,7 +87,7 @@ verbose_line header(int32_t interface_code) {
                            version.processor);
   orvo_serv_verbose_append(line, " %.2fGHz", orvo_serv_get_max_cpu_frequency());
   append_interface(line, interface_code);
-  orvo_serv_verbose_append(line, " tavrin_thread NZEPDev:%d", orvo_serv_zep_get_device_count());
+  orvo_serv_verbose_append(line, " tavrin_thread NZEPDev:%d", orvo_aa_fw_get_device_count());
   return line;
 }
 

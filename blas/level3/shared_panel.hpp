@@ -10,13 +10,6 @@
 
 namespace orvo {
 
-/// Part `part` of n rows or columns in equal chunks of whole units; the last parts end short or empty:
-///   10 over 4 by 4 -> 4 4 2 0
-constexpr range split_chunks(int64_t n, int64_t unit, int64_t parts, int64_t part) {
-  const int64_t chunk = round_up(ceil_div(n, parts), unit);
-  return {std::min(n, part * chunk), std::min(n, (part + 1) * chunk)};
-}
-
 /// Packs one part of a block of op(A), times alpha, into `panel` (depth x rows of the whole block).
 template <class T>
 void pack_part_of_a(const orvo_blas_matrix_desc<T>& block, const orvo_blas_matrix_desc<T>& panel, const T& alpha,

@@ -41,19 +41,3 @@ double orvo_serv_get_max_cpu_frequency() {
   }
   return mhz * 1e-3;
 }
-
-int orvo_serv_zep_get_device_count() { return 0; }
-
-int orvo_serv_zep_get_workdivision(int kind, int, double* fraction) {
-  *fraction = kind == 1 ? 1 : 0;
-  return 0;
-}
-
-int orvo_aa_fw_enter(orvo_aa_fw_record*, const char*, int) {
-  orvo_core_seam.offers.fetch_add(1, std::memory_order_relaxed);
-  return -1;
-}
-
-int orvo_aa_fw_leave(orvo_aa_fw_record*) { return 0; }
-
-int orvo_serv_zep_get_status() { return orvo_core_seam.card_status; }

@@ -55,21 +55,6 @@ ORVO_CORE_API int64_t orvo_serv_get_cache_size(int level);
 /// GHz; 0 when the system does not tell.
 ORVO_CORE_API double orvo_serv_get_max_cpu_frequency();
 
-// --- coprocessor cards: none are driven yet
-ORVO_CORE_API int orvo_serv_zep_get_device_count();
-/// The share of offloaded work, in 0..1, of the host (kind 1) or of a card (kind 2); returns 0.
-ORVO_CORE_API int orvo_serv_zep_get_workdivision(int kind, int device, double* fraction);
-/// What the framework remembers of a call between enter and leave
-struct orvo_aa_fw_record {
-  alignas(16) unsigned char state[688];
-};
-/// Offers one call of `routine` to the cards. 0: taken, and one leave with the same record must follow; without a card
-/// every call is declined.
-ORVO_CORE_API int orvo_aa_fw_enter(orvo_aa_fw_record* record, const char* routine, int reserved);
-ORVO_CORE_API int orvo_aa_fw_leave(orvo_aa_fw_record* record);
-/// Asked after a call was declined or could not be shared: below 0 the host must not compute it either.
-ORVO_CORE_API int orvo_serv_zep_get_status();
-
 // --- messages
 struct orvo_serv_version {
   int32_t major, minor, update;

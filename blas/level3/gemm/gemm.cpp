@@ -6,8 +6,8 @@
 #include "blas/level2/level2.hpp"
 #include "blas/level3/gemm/gemm_nocopy_plan.hpp"
 #include "blas/level3/gemm/gemm_plan.hpp"
-#include "blas/level3/gemm_offload.hpp"
-#include "blas/level3/offload.hpp"
+#include "blas/level3/offload/gemm_rule.hpp"
+#include "blas/level3/offload/offer.hpp"
 #include "blas/level3/split.hpp"
 #include "blas/level3/traits.hpp"
 #include "core/blas/level3.hpp"
@@ -188,7 +188,10 @@ template <class T>
 void orvo_blas_gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
                     const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   if (m < 1 || n < 1) return;
-  if (k > 0 && alpha != T(0) && wants_cards<T>(transa, m, n, k) && orvo_blas_offload<T>("GEMM")) return;
+  if (k > 0 && alpha != T(0) && wants_cards<T>(transa, m, n, k) &&
+      !orvo::refused_by_gemm(transa, transb, m, n, k, lda, ldb, ldc) &&
+      offer_to_cards(gemm_call<T>{transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}))
+    return;
   orvo_blas_gemm_host(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
 }
 

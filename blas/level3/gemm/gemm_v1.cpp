@@ -12,7 +12,7 @@
 using orvo::range;
 
 template <class T>
-void gemm_call_v1<T>::multiply(range rows, range columns, range depth, const T* packed_a, const T* packed_b) const {
+void gemm_call<T>::multiply(range rows, range columns, range depth, const T* packed_a, const T* packed_b) const {
   if (rows.empty() || columns.empty()) return;
   const auto packed = static_cast<orvo_blas_gemm_packed>((packed_a ? ::packed_a : 0) | (packed_b ? ::packed_b : 0));
   orvo_blas_xgemm_par(transa, transb, rows.size(), columns.size(), depth.size(), alpha,
@@ -22,7 +22,7 @@ void gemm_call_v1<T>::multiply(range rows, range columns, range depth, const T* 
 }
 
 template <class T>
-void orvo_blas_gemm_2d_balanced(const gemm_call_v1<T>& call, const orvo_blas_gemm_v1_strategy<T>& s, T*, int64_t thread,
+void orvo_blas_gemm_2d_balanced(const gemm_call<T>& call, const orvo_blas_gemm_v1_strategy<T>& s, T*, int64_t thread,
                                 int64_t) {
   const gemm_grid_line rows = gemm_cut_grid_line(call.m, s.grid_rows, divide_even, 1, s.dynamic, false);
   const gemm_grid_line columns = gemm_cut_grid_line(call.n, s.grid_cols, divide_even, 1, s.dynamic, false);
@@ -31,7 +31,7 @@ void orvo_blas_gemm_2d_balanced(const gemm_call_v1<T>& call, const orvo_blas_gem
 }
 
 template <class T>
-void orvo_blas_gemm_2d_grid(const gemm_call_v1<T>& call, const orvo_blas_gemm_v1_strategy<T>& s, T*, int64_t thread,
+void orvo_blas_gemm_2d_grid(const gemm_call<T>& call, const orvo_blas_gemm_v1_strategy<T>& s, T*, int64_t thread,
                             int64_t) {
   if (thread >= s.threads) return;
   const range rows = orvo::split_tail(call.m, s.grid_rows, thread % s.grid_rows, s.sizes.row_granule);
@@ -45,7 +45,7 @@ void orvo_blas_gemm_2d_grid(const gemm_call_v1<T>& call, const orvo_blas_gemm_v1
 }
 
 template <class T>
-void gemm_run_v1(const gemm_call_v1<T>& call, int64_t threads, const gemm_core_v1& core,
+void gemm_run_v1(const gemm_call<T>& call, int64_t threads, const gemm_core_v1& core,
                  const std::function<orvo_blas_gemm_v1_strategy<T>(int64_t team)>& choose) {
   orvo::work_buffer<T> blocks;
   orvo::run_team(threads, [&](int64_t thread, int64_t team) {
@@ -65,7 +65,7 @@ void gemm_run_v1(const gemm_call_v1<T>& call, int64_t threads, const gemm_core_v
 
 /// C = beta C
 template <class T>
-static void scale(const gemm_call_v1<T>& call, int64_t threads) {
+static void scale(const gemm_call<T>& call, int64_t threads) {
   if (call.beta == T(1)) return;
   orvo::run_team(threads, [&](int64_t thread, int64_t team) {
     const bool tall = call.m > call.n * team;
@@ -86,20 +86,19 @@ void orvo_blas_gemm_omp_driver_v1(char transa, char transb, int64_t m, int64_t n
   if (!gemm_deserves_team_v1<T>(core, budget, m, n, k))
     return orvo_blas_xgemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
 
-  const gemm_call_v1<T> call{transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc};
+  const gemm_call<T> call{transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc};
   if (alpha == T(0) || k <= 0) return scale(call, budget);
   gemm_run_v1<T>(call, budget, core,
                  [&](int64_t team) { return orvo_blas_gemm_select_strategy<T>(core, m, n, k, team); });
 }
 
-#define INSTANTIATE(p, T)                                                                                             \
-  template void orvo_blas_gemm_omp_driver_v1(char, char, int64_t, int64_t, int64_t, T, const T*, int64_t, const T*,   \
-                                             int64_t, T, T*, int64_t);                                                \
-  template struct gemm_call_v1<T>;                                                                                    \
-  template void gemm_run_v1(const gemm_call_v1<T>&, int64_t, const gemm_core_v1&,                                     \
-                            const std::function<orvo_blas_gemm_v1_strategy<T>(int64_t)>&);                            \
-  template void orvo_blas_gemm_2d_balanced(const gemm_call_v1<T>&, const orvo_blas_gemm_v1_strategy<T>&, T*, int64_t, \
-                                           int64_t);                                                                  \
-  template void orvo_blas_gemm_2d_grid(const gemm_call_v1<T>&, const orvo_blas_gemm_v1_strategy<T>&, T*, int64_t,     \
-                                       int64_t);
+#define INSTANTIATE(p, T)                                                                                           \
+  template void orvo_blas_gemm_omp_driver_v1(char, char, int64_t, int64_t, int64_t, T, const T*, int64_t, const T*, \
+                                             int64_t, T, T*, int64_t);                                              \
+  template struct gemm_call<T>;                                                                                     \
+  template void gemm_run_v1(const gemm_call<T>&, int64_t, const gemm_core_v1&,                                      \
+                            const std::function<orvo_blas_gemm_v1_strategy<T>(int64_t)>&);                          \
+  template void orvo_blas_gemm_2d_balanced(const gemm_call<T>&, const orvo_blas_gemm_v1_strategy<T>&, T*, int64_t,  \
+                                           int64_t);                                                                \
+  template void orvo_blas_gemm_2d_grid(const gemm_call<T>&, const orvo_blas_gemm_v1_strategy<T>&, T*, int64_t, int64_t);
 ORVO_FOR_EACH_PRECISION(INSTANTIATE)

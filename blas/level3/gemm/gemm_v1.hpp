@@ -4,40 +4,15 @@
 
 #include <functional>
 
+#include "blas/level3/gemm/gemm_call.hpp"
 #include "core/blas/gemm_services_v1.hpp"
 #include "services/split.hpp"
-
-template <class T>
-struct gemm_call_v1 {
-  char transa, transb;
-  int64_t m, n, k;
-  T alpha;
-  const T* a;
-  int64_t lda;
-  const T* b;
-  int64_t ldb;
-  T beta;
-  T* c;
-  int64_t ldc;
-
-  /// Elements of op(A) and op(B)
-  const T* a_at(int64_t row, int64_t depth) const {
-    return a + (orvo::upper(transa) == 'N' ? row + depth * lda : depth + row * lda);
-  }
-  const T* b_at(int64_t depth, int64_t column) const {
-    return b + (orvo::upper(transb) == 'N' ? depth + column * ldb : column + depth * ldb);
-  }
-  /// C(rows, columns) = alpha op(A)(rows, depth) op(B)(depth, columns) + beta C. A block of C meets the depths in
-  /// ascending order: the first brings beta. Packed blocks, where given, replace the operands.
-  void multiply(orvo::range rows, orvo::range columns, orvo::range depth, const T* packed_a = nullptr,
-                const T* packed_b = nullptr) const;
-};
 
 /// How a team divides one product. `run` is called by every thread; those from number `threads` on have no share, but
 /// take part in its barriers.
 template <class T>
 struct orvo_blas_gemm_v1_strategy {
-  void (*run)(const gemm_call_v1<T>& call, const orvo_blas_gemm_v1_strategy& strategy, T* blocks, int64_t thread,
+  void (*run)(const gemm_call<T>& call, const orvo_blas_gemm_v1_strategy& strategy, T* blocks, int64_t thread,
               int64_t team);
   int64_t threads;
   int64_t grid_rows, grid_cols;  // of the parts of C, numbered down the columns
@@ -55,18 +30,18 @@ struct orvo_blas_gemm_v1_strategy {
 
 /// One plain call a thread, the parts as equal as they can be
 template <class T>
-void orvo_blas_gemm_2d_balanced(const gemm_call_v1<T>&, const orvo_blas_gemm_v1_strategy<T>&, T*, int64_t, int64_t);
+void orvo_blas_gemm_2d_balanced(const gemm_call<T>&, const orvo_blas_gemm_v1_strategy<T>&, T*, int64_t, int64_t);
 /// Parts of whole granules, walked in blocks where the strategy names any
 template <class T>
-void orvo_blas_gemm_2d_grid(const gemm_call_v1<T>&, const orvo_blas_gemm_v1_strategy<T>&, T*, int64_t, int64_t);
+void orvo_blas_gemm_2d_grid(const gemm_call<T>&, const orvo_blas_gemm_v1_strategy<T>&, T*, int64_t, int64_t);
 /// The threads of each row (or column) of the grid pack the blocks of A (or B) that they all need together.
 template <class T>
-void orvo_blas_gemm_2d_acopy(const gemm_call_v1<T>&, const orvo_blas_gemm_v1_strategy<T>&, T*, int64_t, int64_t);
+void orvo_blas_gemm_2d_acopy(const gemm_call<T>&, const orvo_blas_gemm_v1_strategy<T>&, T*, int64_t, int64_t);
 template <class T>
-void orvo_blas_gemm_2d_bcopy(const gemm_call_v1<T>&, const orvo_blas_gemm_v1_strategy<T>&, T*, int64_t, int64_t);
+void orvo_blas_gemm_2d_bcopy(const gemm_call<T>&, const orvo_blas_gemm_v1_strategy<T>&, T*, int64_t, int64_t);
 /// Each thread takes a stripe of rows and packs both operands for itself.
 template <class T>
-void orvo_blas_gemm_2d_abcopy(const gemm_call_v1<T>&, const orvo_blas_gemm_v1_strategy<T>&, T*, int64_t, int64_t);
+void orvo_blas_gemm_2d_abcopy(const gemm_call<T>&, const orvo_blas_gemm_v1_strategy<T>&, T*, int64_t, int64_t);
 
 // --- plan: functions of the sizes and of what the core answers
 
@@ -109,5 +84,5 @@ orvo_blas_gemm_v1_strategy<T> orvo_blas_gemm_select_strategy(const gemm_core_v1&
 /// Runs choose(team) on a team of at most `threads`. Without memory for the blocks that the strategy shares, the
 /// threads divide rows or columns instead.
 template <class T>
-void gemm_run_v1(const gemm_call_v1<T>& call, int64_t threads, const gemm_core_v1& core,
+void gemm_run_v1(const gemm_call<T>& call, int64_t threads, const gemm_core_v1& core,
                  const std::function<orvo_blas_gemm_v1_strategy<T>(int64_t team)>& choose);

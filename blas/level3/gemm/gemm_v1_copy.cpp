@@ -10,7 +10,7 @@ using orvo::range;
 
 /// A group of threads shares blocks of one operand; each of its members multiplies them with its own part of the other.
 template <class T, orvo_blas_gemm_packed shared>
-static void copy_shared(const gemm_call_v1<T>& call, const orvo_blas_gemm_v1_strategy<T>& s, T* blocks, int64_t thread,
+static void copy_shared(const gemm_call<T>& call, const orvo_blas_gemm_v1_strategy<T>& s, T* blocks, int64_t thread,
                         int64_t team) {
   constexpr bool of_a = shared == packed_a;
   const int64_t groups = s.shared_blocks(), size = s.threads / groups;
@@ -54,19 +54,19 @@ static void copy_shared(const gemm_call_v1<T>& call, const orvo_blas_gemm_v1_str
 }
 
 template <class T>
-void orvo_blas_gemm_2d_acopy(const gemm_call_v1<T>& call, const orvo_blas_gemm_v1_strategy<T>& s, T* blocks,
+void orvo_blas_gemm_2d_acopy(const gemm_call<T>& call, const orvo_blas_gemm_v1_strategy<T>& s, T* blocks,
                              int64_t thread, int64_t team) {
   copy_shared<T, packed_a>(call, s, blocks, thread, team);
 }
 
 template <class T>
-void orvo_blas_gemm_2d_bcopy(const gemm_call_v1<T>& call, const orvo_blas_gemm_v1_strategy<T>& s, T* blocks,
+void orvo_blas_gemm_2d_bcopy(const gemm_call<T>& call, const orvo_blas_gemm_v1_strategy<T>& s, T* blocks,
                              int64_t thread, int64_t team) {
   copy_shared<T, packed_b>(call, s, blocks, thread, team);
 }
 
 template <class T>
-void orvo_blas_gemm_2d_abcopy(const gemm_call_v1<T>& call, const orvo_blas_gemm_v1_strategy<T>& s, T*, int64_t thread,
+void orvo_blas_gemm_2d_abcopy(const gemm_call<T>& call, const orvo_blas_gemm_v1_strategy<T>& s, T*, int64_t thread,
                               int64_t) {
   const orvo_blas_gemm_kernel_desc& z = s.sizes;
   const range rows = thread < s.threads ? orvo::split_tail(call.m, s.threads, thread, z.row_granule) : range{0, 0};
@@ -96,7 +96,7 @@ void orvo_blas_gemm_2d_abcopy(const gemm_call_v1<T>& call, const orvo_blas_gemm_
 }
 
 #define INSTANTIATE_STRATEGY(name, T) \
-  template void name(const gemm_call_v1<T>&, const orvo_blas_gemm_v1_strategy<T>&, T*, int64_t, int64_t);
+  template void name(const gemm_call<T>&, const orvo_blas_gemm_v1_strategy<T>&, T*, int64_t, int64_t);
 #define INSTANTIATE(p, T)                          \
   INSTANTIATE_STRATEGY(orvo_blas_gemm_2d_acopy, T) \
   INSTANTIATE_STRATEGY(orvo_blas_gemm_2d_bcopy, T) \

@@ -1,7 +1,7 @@
 // C = alpha A B + beta C or alpha B A + beta C, A symmetric or Hermitian with one triangle stored
 #include "blas/level3/drivers_v1.hpp"
 #include "blas/level3/level3.hpp"
-#include "blas/level3/offload.hpp"
+#include "blas/level3/offload/offer.hpp"
 #include "blas/level3/one_sided/one_sided.hpp"
 #include "core/blas/gemmger.hpp"
 #include "core/blas/level3.hpp"
@@ -73,7 +73,9 @@ void symm_host(blas_op op, symm_function<T>* sequential, symm_function<T>* older
   if (orvo::refused_by_symm(side, uplo, m, n, lda, ldb, ldc))
     return sequential(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
   const bool left = orvo::upper(side) == 'L';
-  if (op == blas_op::symm && one_sided_wants_cards<T>(op, left, m, n) && orvo_blas_offload<T>("SYMM")) return;
+  if (op == blas_op::symm && one_sided_wants_cards<T>(op, left, m, n) &&
+      offer_to_cards(orvo_blas_ao_problem<T>{op, side, uplo, 'N', 'N', m, n, alpha, a, lda, b, ldb, beta, c, ldc}))
+    return;
   if (orvo_blas_get_kernel_api_version() != 2) return older(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
 
   const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);

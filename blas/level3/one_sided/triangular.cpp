@@ -1,6 +1,6 @@
 #include "blas/level3/one_sided/triangular.hpp"
 
-#include "blas/level3/offload.hpp"
+#include "blas/level3/offload/offer.hpp"
 #include "core/blas/gemmger.hpp"
 #include "core/blas/refused.hpp"
 #include "orvo/serv.h"
@@ -46,7 +46,10 @@ void triangular_entry(const triangular_operation<T>& operation, char side, char 
                       int64_t n, T alpha, const T* a, int64_t lda, T* b, int64_t ldb) {
   const bool computes = alpha != T(0) && !orvo::refused_by_trmm(side, uplo, transa, diag, m, n, lda, ldb);
   const bool left = orvo::upper(side) == 'L';
-  if (computes && one_sided_wants_cards<T>(operation.op, left, m, n) && orvo_blas_offload<T>(operation.name)) return;
+  if (computes && one_sided_wants_cards<T>(operation.op, left, m, n) &&
+      offer_to_cards(orvo_blas_ao_problem<T>{operation.op, side, uplo, transa, diag, m, n, alpha, a, lda, nullptr, 0,
+                                             T(0), b, ldb}))
+    return;
   triangular_host(operation, side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
 }
 

@@ -54,7 +54,6 @@ using triangular_function = void(char side, char uplo, char transa, char diag, i
 template <class T>
 struct triangular_operation {
   blas_op op;
-  const char* name;  // without the precision
   triangular_function<T>* sequential;
   triangular_function<T>* older;                   // for a core without records
   void (*driver)(const triangular_call<T>& call);  // for at least two threads

@@ -33,8 +33,7 @@ static void omp_driver(const triangular_call<T>& call) {
 }
 
 template <class T>
-static constexpr triangular_operation<T> trmm{blas_op::trmm, "TRMM", orvo_blas_xtrmm, orvo_blas_trmm_omp_driver_v1,
-                                              omp_driver};
+static constexpr triangular_operation<T> trmm{blas_op::trmm, orvo_blas_xtrmm, orvo_blas_trmm_omp_driver_v1, omp_driver};
 
 template <class T>
 void orvo_blas_trmm_host(char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha, const T* a,

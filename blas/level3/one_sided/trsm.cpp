@@ -43,8 +43,8 @@ static void omp_driver(const triangular_call<T>& call) {
 template <class T>
 void orvo_blas_trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha, const T* a,
                     int64_t lda, T* b, int64_t ldb) {
-  triangular_entry<T>({blas_op::trsm, "TRSM", orvo_blas_xtrsm, orvo_blas_trsm_omp_driver_v1, omp_driver}, side, uplo,
-                      transa, diag, m, n, alpha, a, lda, b, ldb);
+  triangular_entry<T>({blas_op::trsm, orvo_blas_xtrsm, orvo_blas_trsm_omp_driver_v1, omp_driver}, side, uplo, transa,
+                      diag, m, n, alpha, a, lda, b, ldb);
 }
 
 #define EXPORT(p, T)                                                                                                   \

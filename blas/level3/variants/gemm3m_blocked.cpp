@@ -43,7 +43,7 @@ class three_matrices {
 
 /// Adds one block of the depth to the three products of a block of rows. False: a thread had no memory for its panels.
 template <class T>
-bool add_products(const gemm_call_v1<T>& call, int64_t threads, range rows, range depth, const three_matrices<T>& a,
+bool add_products(const gemm_call<T>& call, int64_t threads, range rows, range depth, const three_matrices<T>& a,
                   const three_matrices<T>& products) {
   using real = orvo::real_of<T>;
   const char transa = orvo::upper(call.transa);
@@ -70,7 +70,7 @@ bool add_products(const gemm_call_v1<T>& call, int64_t threads, range rows, rang
 
 /// C(rows, :) = alpha ((T1 - T2) + i (T3 - T1 - T2)) + beta C(rows, :)
 template <class T>
-void combine(const gemm_call_v1<T>& call, int64_t threads, range rows, const three_matrices<T>& products) {
+void combine(const gemm_call<T>& call, int64_t threads, range rows, const three_matrices<T>& products) {
   orvo::run_team(threads, [&](int64_t thread, int64_t team) {
     const range own = orvo::split_remainder_first(call.n, team, thread);
     for (int64_t j = own.first; j < own.last; ++j)
@@ -81,7 +81,7 @@ void combine(const gemm_call_v1<T>& call, int64_t threads, range rows, const thr
 
 /// The rows of C from `first` on, by the sequential kernel. Those above are final, and must not get beta again.
 template <class T>
-void finish_alone(const gemm_call_v1<T>& call, int64_t first) {
+void finish_alone(const gemm_call<T>& call, int64_t first) {
   orvo_blas_xgemm3m(call.transa, call.transb, call.m - first, call.n, call.k, call.alpha, call.a_at(first, 0), call.lda,
                     call.b, call.ldb, call.beta, call.c + first, call.ldc);
 }
@@ -89,7 +89,7 @@ void finish_alone(const gemm_call_v1<T>& call, int64_t first) {
 }  // namespace
 
 template <class T>
-bool gemm3m_blocked(const gemm_call_v1<T>& call, int64_t threads) {
+bool gemm3m_blocked(const gemm_call<T>& call, int64_t threads) {
   const int64_t height = std::min(call.m, block_rows);
   const three_matrices<T> a(height * block_depth);
   if (!a) return false;
@@ -108,5 +108,5 @@ bool gemm3m_blocked(const gemm_call_v1<T>& call, int64_t threads) {
   return true;
 }
 
-#define INSTANTIATE(p, T) template bool gemm3m_blocked(const gemm_call_v1<T>&, int64_t);
+#define INSTANTIATE(p, T) template bool gemm3m_blocked(const gemm_call<T>&, int64_t);
 ORVO_FOR_EACH_COMPLEX(INSTANTIATE)

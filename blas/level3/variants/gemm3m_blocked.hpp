@@ -6,4 +6,4 @@
 /// The whole product on `threads` threads, for sound arguments. Returns false, with a warning and nothing done, when
 /// there is no memory for what the threads share.
 template <class T>
-bool gemm3m_blocked(const gemm_call_v1<T>& call, int64_t threads);
+bool gemm3m_blocked(const gemm_call<T>& call, int64_t threads);

@@ -5,7 +5,7 @@
 
 #include <string>
 
-#include "blas/level3/gemm_offload.hpp"
+#include "blas/level3/offload/gemm_rule.hpp"
 #include "blas/level3/split.hpp"
 
 using std::string;

@@ -12,7 +12,7 @@ namespace {
 template <class T>
 class gemm_v1 : public ::testing::Test {
  protected:
-  static gemm_call_v1<T> call(const product_case<T>& p, matrix<T>& c) {
+  static gemm_call<T> call(const product_case<T>& p, matrix<T>& c) {
     return {p.transa, p.transb, p.m, p.n, p.k, p.alpha, p.a.ptr(), p.a.ld, p.b.ptr(), p.b.ld, p.beta, c.ptr(), c.ld};
   }
   with_core core_;
@@ -115,7 +115,7 @@ template <class T>
 struct choice {
   int processor_class;
   int64_t m, n, k, team;
-  void (*run)(const gemm_call_v1<T>&, const orvo_blas_gemm_v1_strategy<T>&, T*, int64_t, int64_t);
+  void (*run)(const gemm_call<T>&, const orvo_blas_gemm_v1_strategy<T>&, T*, int64_t, int64_t);
   int64_t threads, rows, columns;
 };
 

@@ -2,9 +2,10 @@
 #include "blas/level3/one_sided/triangular.hpp"
 
 #include "blas/level3/level3.hpp"
-#include "blas/level3/offload.hpp"
+#include "blas/level3/offload/offer.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/test_seam.h"
+#include "core/offload/test_seam.h"
 #include "tests/support/matrix.hpp"
 #include "tests/support/settings.hpp"
 
@@ -167,18 +168,18 @@ TEST(triangular_plan, threads) {
 }
 
 TEST(triangular_offload, only_large_calls_are_offered_to_cards) {
-  with_core core;
+  with_answers cards(orvo_offload_seam);
   std::vector<double> a(513 * 513), b(513 * 513, 1);
   for (int64_t i = 0; i < 513; ++i) a[i * 514] = 2;
   const auto solve = [&](int64_t n) {
-    const int64_t before = core->offers;
+    const int64_t before = orvo_offload_counted.offers;
     orvo_blas_trsm('L', 'L', 'N', 'N', n, n, 1.0, a.data(), 513, b.data(), 513);
-    return core->offers - before;
+    return orvo_offload_counted.offers - before;
   };
   EXPECT_EQ(solve(512), 0);
   EXPECT_EQ(solve(513), 1);
   EXPECT_EQ(b[0], 0.25);
-  core->card_status = -1;  // the cards are in trouble, and the host is not to step in
+  cards->status = -1;  // the cards are in trouble, and the host is not to step in
   EXPECT_EQ(solve(513), 1);
   EXPECT_EQ(b[0], 0.25);
 

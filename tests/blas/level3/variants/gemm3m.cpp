@@ -1,5 +1,6 @@
 #include "blas/level3/level3.hpp"
 #include "core/blas/test_seam.h"
+#include "core/offload/test_seam.h"
 #include "tests/support/products.hpp"
 #include "tests/support/settings.hpp"
 
@@ -56,8 +57,7 @@ TEST(gemm3m_offload, is_never_offered_to_cards) {
   testing::GTEST_FLAG(death_test_style) = "threadsafe";  // a new process, which has read no thresholds yet
   const auto run = [] {
     setenv("ORVO_ZEP_THRESHOLDS_ZGEMM", "always", 1);
-    with_core core;
-    core->card_status = -1;
+    orvo_offload_seam.status = -1;
     const product_case<orvo_complex16> p('N', 'N', {40, 40, 40}, 2, 0);
     _exit(p.correct(p.result(orvo_blas_gemm3m<orvo_complex16>)) ? 0 : 1);
   };

@@ -1,4 +1,4 @@
-#include "blas/level3/gemm_offload.hpp"
+#include "blas/level3/offload/gemm_rule.hpp"
 
 #include <strings.h>
 

@@ -1,0 +1,12 @@
+#include "core/offload/kernels/table.hpp"
+
+namespace orvo::offload {
+
+const card_kernel* find_kernel(const char* name) {
+  for (const std::span<const card_kernel> list : {blas_kernels()})
+    for (const card_kernel& kernel : list)
+      if (strcmp(kernel.name, name) == 0) return &kernel;
+  return nullptr;
+}
+
+}  // namespace orvo::offload
