@@ -17,9 +17,9 @@ struct alignas(64) panel_counter {
   std::atomic<int64_t> next{0};
 };
 
-/// Takes a position: callers that share a counter get consecutive ones, each once.
-inline int64_t orvo_pds_get_jpanel(panel_counter& counter) {
-  return counter.next.fetch_add(1, std::memory_order_relaxed);
+/// Takes a position, or the first of `count`: callers that share a counter get consecutive ones, each once.
+inline int64_t orvo_pds_get_jpanel(panel_counter& counter, int64_t count = 1) {
+  return counter.next.fetch_add(count, std::memory_order_relaxed);
 }
 
 /// Sets a panel's flag. Who sees it set also sees all that was written before.

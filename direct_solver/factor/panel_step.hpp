@@ -66,6 +66,34 @@ class lanes : public kernel_team {
   int64_t* word_ = nullptr;
 };
 
+/// One worker's draws from a queue. A low panel takes less time than a draw that the workers fight over, and shares its
+/// cache lines with its neighbours; so after one, the next few positions are drawn at once. Every worker still goes
+/// through its positions in ascending order, which is all that keeps the waits finite.
+class queue_reader {
+ public:
+  queue_reader(panel_counter& counter, range positions) : counter_(counter), positions_(positions) {}
+
+  /// The next position, or 0 at the end
+  int64_t next() {
+    if (drawn_.empty()) {
+      const int64_t first = positions_.first + orvo_pds_get_jpanel(counter_, count_);
+      drawn_ = overlap({first, first + count_}, positions_);
+    }
+    return drawn_.empty() ? 0 : drawn_.first++;
+  }
+
+  /// Tells the height of the panel at the last position.
+  void met(int64_t height) { count_ = height <= low_panel ? std::min(count_ + 1, most_at_once) : 1; }
+
+ private:
+  static constexpr int64_t low_panel = 64;
+  static constexpr int64_t most_at_once = 32;
+  panel_counter& counter_;
+  range positions_;
+  range drawn_ = {0, 0};
+  int64_t count_ = 1;
+};
+
 /// What a panel does about one of its sources
 enum class source_rule { skip, take, await };
 

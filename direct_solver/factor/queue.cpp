@@ -43,22 +43,23 @@ class queue_scheme {
     panel_step<T, I> step;
     bool reports;
     bool asked_to_stop = false;  // takes effect after its next panel
+    int64_t pending_work = 0;
   };
 
   bool has_schur() const { return options_.schur_mode != schur_use::none && options_.schur.size > 0; }
 
-  void take_panels(worker& me, pass which, int64_t first, panel_counter& queue) {
-    for (;;) {
-      const int64_t position = first + orvo_pds_get_jpanel(queue);
-      if (position >= end_) return;
+  void take_panels(worker& me, pass which, int64_t first, panel_counter& counter) {
+    queue_reader queue(counter, {first, end_});
+    while (const int64_t position = queue.next()) {
       const int64_t s = options_.threads > 1 ? std::abs(options_.super_order[position - 1]) : position;
-      if (status_.failed() || !work_on(me, which, s)) me.step.finish(s);
+      const panel_view<T, I> panel = layout_(s);
+      queue.met(panel.height);
+      if (status_.failed() || !work_on(me, which, s, panel)) me.step.finish(s);
     }
   }
 
   /// False if the team has failed before the panel had all its updates
-  bool work_on(worker& me, pass which, int64_t s) {
-    const panel_view<T, I> panel = layout_(s);
+  bool work_on(worker& me, pass which, int64_t s, const panel_view<T, I>& panel) {
     if (which == pass::first) {
       if (options_.diag_out) orvo_pds_collect_diag(layout_.structure, call_.job.entries, panel, options_.diag_out);
       me.step.load(panel);
@@ -79,8 +80,8 @@ class queue_scheme {
     }
 
     if (which == pass::first) {
-      progress_.add(panel);
-      if (me.reports && progress_.tell()) me.asked_to_stop = true;
+      progress_.add(panel, me.pending_work);
+      if (me.reports && progress_.tell(me.pending_work)) me.asked_to_stop = true;
     }
     return true;
   }

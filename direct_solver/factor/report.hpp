@@ -3,6 +3,7 @@
 
 #include <mutex>
 #include <string_view>
+#include <utility>
 
 #include "core/direct_solver/kernels/kernels.hpp"
 #include "core/direct_solver/vectors.hpp"
@@ -60,9 +61,13 @@ class progress_report {
   progress_report(int64_t total_work, bool print, std::string_view stage = "Zovuvod: factorization phase")
       : total_work_(total_work), print_(print), stage_(stage) {}
 
+  /// `pending` is the thread's own, 0 at first. Small panels gather there, so that they don't fight for the counter.
   template <class T, class I>
-  void add(const panel_view<T, I>& panel) {
-    work_done_.fetch_add(panel.width * panel.list.length, std::memory_order_relaxed);
+  void add(const panel_view<T, I>& panel, int64_t& pending) {
+    constexpr int64_t finest_share = 4096;
+    pending += panel.width * panel.list.length;
+    if (pending >= total_work_ / finest_share)
+      work_done_.fetch_add(std::exchange(pending, 0), std::memory_order_relaxed);
   }
 
   void open() const {
@@ -70,8 +75,8 @@ class progress_report {
   }
 
   /// Returns whether the progress function asks to stop.
-  bool tell() {
-    const int64_t done = work_done_.load(std::memory_order_relaxed);
+  bool tell(int64_t pending) {
+    const int64_t done = work_done_.load(std::memory_order_relaxed) + pending;
     const auto percent = static_cast<int32_t>(total_work_ > 0 ? done * 100 / total_work_ : 100);
     const int32_t thread = 0;
     const int answer = orvo_serv_progress(&thread, &percent, stage_.data(), std::ssize(stage_) + 1);

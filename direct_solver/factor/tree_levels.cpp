@@ -48,54 +48,62 @@ class tree_scheme {
     run_team(plan_tree_team(budget, budget, leaves_).threads, [&](int64_t thread, int64_t team) {
       const tree_team plan = plan_tree_team(budget, team, leaves_);
       if (thread >= plan.threads) return team_barrier(team);
-      const int64_t worker = thread / plan.lanes;
-      panel_step<T, I> step(call_.job, call_.work[worker], lanes(cells[worker], plan.lanes, thread % plan.lanes));
+      const int64_t number = thread / plan.lanes;
+      worker me{{call_.job, call_.work[number], lanes(cells[number], plan.lanes, thread % plan.lanes)}, thread, number};
 
       const int64_t group_size = plan.threads / plan.groups;
-      for (int64_t g = thread / group_size; g < leaves_; g += plan.groups)
-        factor_range(bottom_[g], step, thread, group_size, worker);
+      for (int64_t g = thread / group_size; g < leaves_; g += plan.groups) factor_range(bottom_[g], me, group_size);
       // Behind the barrier the lower level's status no longer changes, so all threads decide alike.
       team_barrier(team);
-      if (bottom_status() == 0) factor_range(top_, step, thread, plan.threads, worker);
-      merge_counts(step.counts(), counts_);
+      if (bottom_status() == 0) factor_range(top_, me, plan.threads);
+      merge_counts(me.step.counts(), counts_);
     });
     progress_.close();
     return {bottom_status() != 0 ? bottom_status() : top_.status.get(), counts_};
   }
 
  private:
+  /// One lane of worker `number`
+  struct worker {
+    panel_step<T, I> step;
+    int64_t thread, number;
+    int64_t pending_work = 0;
+  };
+
   int64_t bottom_status() const { return bottom_[bottom_[0].status.failed() ? 0 : 1].status.get(); }
 
-  void factor_range(group_task& task, panel_step<T, I>& step, int64_t thread, int64_t group_size, int64_t worker) {
+  void factor_range(group_task& task, worker& me, int64_t group_size) {
     if (task.panels.empty()) return;
-    const int64_t member = thread % group_size;
+    panel_step<T, I>& step = me.step;
+    const int64_t member = me.thread % group_size;
     if (member == 0)
-      fill_ready_queue(task.panels, options_.super_parent, options_.ready_queue, call_.work[worker].rel_rows);
+      fill_ready_queue(task.panels, options_.super_parent, options_.ready_queue, call_.work[me.number].rel_rows);
     group_barrier(task.barrier, member, group_size);
 
     // Panels before the range were done at the level below.
     const auto rule_for = [&](int64_t source) {
       return source >= task.panels.first ? source_rule::await : source_rule::take;
     };
-    while (const int64_t s = step.team().agree([&] { return next_panel(task, step); })) {
+    queue_reader queue(task.queue, task.panels);
+    while (const int64_t s = step.team().agree([&] { return next_panel(queue, task.status, step); })) {
       const panel_view<T, I> panel = layout_(s);
+      queue.met(panel.height);
       step.load(panel);
       if (step.update(s, panel, layout_, rule_for, task.status)) step.factor(panel, task.status);
       step.finish(s);
-      if (step.team().leads()) progress_.add(panel);
-      if (thread == 0 && progress_.tell()) task.status.fail(status_failed);
+      if (step.team().leads()) progress_.add(panel, me.pending_work);
+      if (me.thread == 0 && progress_.tell(me.pending_work)) task.status.fail(status_failed);
     }
   }
 
   /// The next panel to work on, or 0. After a failure the rest of the queue is only marked as done.
-  int64_t next_panel(group_task& task, const panel_step<T, I>& step) const {
-    for (;;) {
-      const int64_t position = task.panels.first + orvo_pds_get_jpanel(task.queue);
-      if (position >= task.panels.last) return 0;
+  int64_t next_panel(queue_reader& queue, const factor_status& status, const panel_step<T, I>& step) const {
+    while (const int64_t position = queue.next()) {
       const int64_t s = std::abs(options_.ready_queue[position - 1]);
-      if (!task.status.failed()) return s;
+      if (!status.failed()) return s;
       step.finish(s);
     }
+    return 0;
   }
 
   const factor_call<T, I>& call_;
