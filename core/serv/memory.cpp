@@ -1,3 +1,4 @@
+#include <malloc.h>
 #include <sys/mman.h>
 
 #include <algorithm>
@@ -5,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "core/serv/heap.hpp"
 #include "core/serv/services.hpp"
 #include "core/test_seam.h"
 
@@ -53,6 +55,8 @@ void orvo_serv_deallocate(void* block) {
 
 void* orvo_serv_malloc(size_t bytes, size_t alignment) { return orvo_serv_allocate(bytes, alignment); }
 void orvo_serv_free(void* block) { orvo_serv_deallocate(block); }
+
+void orvo_serv_trim_heap() { malloc_trim(0); }
 
 int orvo_serv_check_ptr(const void* block) { return block == nullptr; }
 

@@ -3,6 +3,7 @@
 
 #include "core/direct_solver/panel_map.hpp"
 #include "core/direct_solver/records.hpp"
+#include "core/serv/heap.hpp"
 #include "core/serv/progress.hpp"
 #include "front/solver/cgs.hpp"
 #include "front/solver/memory_store.hpp"
@@ -99,6 +100,9 @@ class typed_solver final : public orvo_solver {
     statistics_.factor_flops = problem_.plan.factor_flops;
     statistics_.failed_row = -1;
     statistics_.backward_error = -1;
+    // What the ordering's threads have released would otherwise add to the peak beside a large factor.
+    constexpr int64_t large_factor = 32 << 20;
+    if (statistics_.factor_entries >= large_factor / int64_t{sizeof(T)}) orvo_serv_trim_heap();
   }
 
   void factor(const void* values) override {
@@ -117,6 +121,7 @@ class typed_solver final : public orvo_solver {
   }
 
   void factor_and_solve(const void* values, const void* b, void* x, const orvo_solve_options& options) override {
+    factored_ = false;
     check_solve(1, b, x, options);
     if (options.changed_values || rows() == 0) {
       factor(values);
@@ -172,8 +177,8 @@ class typed_solver final : public orvo_solver {
   /// Takes the values and lets run(threshold) factor them.
   template <class Run>
   void factor_with(const void* values, Run&& run) {
-    require(values || rows() == 0, ORVO_SOLVER_BAD_ARGUMENT);
     factored_ = false;
+    require(values || rows() == 0, ORVO_SOLVER_BAD_ARGUMENT);
     moduli_.clear();
     record({});
     if (rows() > 0) {

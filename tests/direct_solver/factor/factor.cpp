@@ -1,6 +1,7 @@
 // The factor itself, multiplied out. Panels of at most 8 columns make every shape of update occur on a small grid.
 #include <cstring>
 
+#include "direct_solver/factor/schemes.hpp"
 #include "front/solver/memory_store.hpp"
 #include "tests/support/settings.hpp"
 #include "tests/support/sparse_system.hpp"
@@ -179,6 +180,43 @@ TYPED_TEST(Factor, IsThatOfTheMatrixAndTheSameForEveryTeam) {
       for (const int threads : {1, 3, 8})
         ASSERT_TRUE(grid.same_bits(*alone, *grid.factor(scheme, threads))) << "scheme " << scheme << ", " << threads;
   });
+}
+
+TEST(Queue, WithoutEntriesItFactorsWhatIsThere) {
+  factored_grid<double, int32_t> grid(random_grid<double>(ORVO_SOLVER_GENERAL, 5), {}, {}, 2);
+  const solver::analysis<int32_t>& plan = grid.problem.plan;
+  const auto store = grid.factor(ORVO_SOLVER_QUEUE, 1);
+  const pds::panel_layout<double, int32_t> layout = store->layout();
+  for (int64_t s = 1; s <= plan.num_supernodes; ++s) {
+    const auto panel = layout(s);
+    for (int64_t j = 0; j < panel.width; ++j)
+      for (int64_t i = 0; i < panel.height; ++i) {
+        const int64_t row = panel.list.first_scalar(i);
+        panel.l[i + j * panel.ldl] = grid.permuted_and_scaled(row, panel.first_scalar + j).real();
+        if (i >= panel.width)
+          panel.u[i - panel.width + j * panel.ldu] = grid.permuted_and_scaled(panel.first_scalar + j, row).real();
+      }
+  }
+
+  const int64_t area = pds::work_area_size(plan.tallest_panel, plan.widest_panel);
+  std::vector<int32_t> done(plan.num_supernodes, 7);
+  std::vector<int64_t> row_map(plan.n), rel_rows(plan.n);
+  std::vector<double> work(area);
+  pds::factor_call<double, int32_t> call;
+  call.job = {layout.structure, grid.problem.form(), 0, {}, done.data()};
+  call.values = layout.values;
+  call.work = {row_map.data(), rel_rows.data(), plan.n, work.data(), area};
+  EXPECT_EQ(pds::orvo_pds_blkl_ll(call, {}).status, 0);
+  EXPECT_TRUE(grid.multiplies_out(*store));
+  EXPECT_EQ(done, std::vector<int32_t>(plan.num_supernodes, 1));
+}
+
+TEST(Queue, RefusesDiagonalsOfBlocks) {
+  orvo_solver_options options = {};
+  options.threads = 1;
+  options.keep_diagonals = 1;
+  const factored_grid<double, int32_t> grid(dominant_grid<double>(ORVO_SOLVER_GENERAL, 2, {2}), {2}, options, 1);
+  EXPECT_EQ(solver::memory_store(grid.problem).factor(0).status, -1);
 }
 
 TEST(TreeLevels, LanesShareAPanel) {
