@@ -19,7 +19,8 @@ template <class I>
 void from_whole_pattern(pattern<I> a, int64_t threads, I* adj_ptr, I* adj_idx) {
   shared_loop(a.n, threads, [&](int64_t i) {
     adj_ptr[i] = static_cast<I>(a.row_ptr[i] - i);
-    std::remove_copy(a.col_idx + a.row_ptr[i] - 1, a.col_idx + a.row_ptr[i + 1] - 1, adj_idx + adj_ptr[i] - 1, i + 1);
+    std::remove_copy(a.col_idx + (a.row_ptr[i] - 1), a.col_idx + (a.row_ptr[i + 1] - 1), adj_idx + (adj_ptr[i] - 1),
+                     i + 1);
   });
   adj_ptr[a.n] = static_cast<I>(a.row_ptr[a.n] - a.n);
 }

@@ -16,7 +16,7 @@ struct sorted_rows {
   const I* row_ptr;
   const I* col_idx;
 
-  const I* begin(int64_t i) const { return col_idx + row_ptr[i] - 1; }
+  const I* begin(int64_t i) const { return col_idx + (row_ptr[i] - 1); }
   const I* end(int64_t i) const { return begin(i + 1); }
 };
 

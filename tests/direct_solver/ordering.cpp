@@ -110,24 +110,30 @@ TEST(ordering, keeps_alike_vertices_together_and_dense_ones_last) {
   EXPECT_EQ(order(with_hub(grid_graph(30, 30), 5), {.pruning = 100}).perm.back(), 5);
 }
 
-TEST(ordering, nested_regions_and_short_teams_give_the_same_order) {
-  const graph g = grid_graph(50, 50);
-  const ordering<int64_t> expected = order<int64_t>(g, {.flags = 0});
-  const graph_lists<int64_t> lists(g, 0);
-  pds::owned_graph<int64_t> record;
-  ASSERT_EQ(pds::orvo_pds_metis_setupgraph<int64_t>({g.size(), lists.start.data(), lists.index.data()}, record), 0);
-  orvo_pds_metis_ctrl<int64_t> control;
-  std::vector<int64_t> places(g.size()), ranges(32, -1);
-  int64_t error = 0;
+template <class I, class Recursion>
+void expect_the_same_from_nested_regions(const graph& g, Recursion recursion) {
+  const ordering<I> expected = order<I>(g, {.flags = 0});
+  const graph_lists<I> lists(g, 0);
+  pds::owned_graph<I> record;
+  ASSERT_EQ(pds::orvo_pds_metis_setupgraph<I>({g.size(), lists.start.data(), lists.index.data()}, record), 0);
+  orvo_pds_metis_ctrl<I> control;
+  std::vector<I> places(g.size()), ranges(32, -1);
+  I error = 0;
   const int levels = omp_get_max_active_levels();
-  orvo_pds_metis_mlevelnesteddissection_zovuvod(&control, &record, places.data(), 1.1f, g.size(), ranges.data(), 0, 8,
-                                                1, 4, 8, &error);
+  recursion(&control, &record, places.data(), 1.1f, g.size(), ranges.data(), 0, 8, 1, 4, 8, &error);
   EXPECT_EQ(error, 0);
   EXPECT_EQ(record.storage, nullptr);
   EXPECT_EQ(omp_get_max_active_levels(), levels);
   EXPECT_EQ(places, expected.iperm);
   EXPECT_EQ(ranges, expected.ranges);
+}
 
+TEST(ordering, nested_regions_and_short_teams_give_the_same_order) {
+  const graph g = grid_graph(50, 50);
+  expect_the_same_from_nested_regions<int32_t>(g, orvo_pds_lp64_metis_mlevelnesteddissection_zovuvod);
+  expect_the_same_from_nested_regions<int64_t>(g, orvo_pds_metis_mlevelnesteddissection_zovuvod);
+
+  const ordering<int64_t> expected = order<int64_t>(g, {.flags = 0});
   open_region(2, [&](int64_t, int64_t) { EXPECT_TRUE(order<int64_t>(g, {.threads = 8, .flags = 0}) == expected); });
   EXPECT_TRUE(order<int64_t>(g, {.threads = 128, .flags = 0}) == expected);
   static_assert(pds::plan_groups(3) == pds::group_plan{2, 1} && pds::plan_groups(100) == pds::group_plan{32, 1} &&
