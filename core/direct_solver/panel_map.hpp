@@ -14,6 +14,7 @@
 #pragma once
 
 #include <bit>
+#include <initializer_list>
 
 #include "core/range.hpp"
 #include "core/types.hpp"
@@ -65,5 +66,41 @@ constexpr range orvo_pds_get_ddist_bounds(const I* tree, int64_t leaves, int64_t
 template <class I>
 ORVO_CORE_API void orvo_pds_new_pdist_calc(const I* tree, int64_t leaves, const I* super_first_col,
                                            const int64_t* l_col_start, I* panel_bounds);
+
+/// The same for any number of members, with members * level_count(leaves) pairs. The m members of a node divide into
+/// m / 2 and the rest, the larger share going to the child with more stored entries. A lone member keeps both children,
+/// and has one piece for its nodes of a level; with 8 leaves or more, one piece on level 1 for all its separators.
+///
+/// `tree_ranks` (orvo_pds_panel_tree_ranks, 2 * leaves pairs, may be null) gets the first and last member of each node.
+/// It is a heap: pair q has the children 2 q + 1 (lower columns, higher members) and 2 q + 2; leaf j is leaves - 1 + j.
+/// For 3 members on 4 leaves it may be   (0,2);   (2,2) (0,1);   (2,2) (2,2) (1,1) (0,0).
+template <class I>
+ORVO_CORE_API void orvo_pds_new_pdist_calc(const I* tree, int64_t leaves, int64_t members, const I* super_first_col,
+                                           const int64_t* l_col_start, I* panel_bounds, I* tree_ranks);
+
+/// For two members with four leaves each: joins a member's pieces of levels 1 and 2 on level 1. Else it does nothing.
+template <class I>
+constexpr void orvo_pds_pdist_update(int64_t members, int64_t levels, I* panel_bounds) {
+  if (members != 2 || levels != level_count(8)) return;
+  for (const int64_t pair : {int64_t{1}, levels + 1}) {
+    store_pair(panel_bounds, pair, hull(load_pair(panel_bounds, pair), load_pair(panel_bounds, pair + 1)));
+    store_pair(panel_bounds, pair + 1, {});
+  }
+}
+
+/// The member whose piece holds panel s on one of the levels `level` to last_level, and then `level` is that one; or
+/// -1.
+template <class I>
+constexpr int64_t orvo_pds_rank_of_panel(int64_t s, const I* panel_bounds, int64_t members, int64_t& level,
+                                         int64_t last_level, int64_t levels) {
+  for (int64_t l = level; l <= last_level; ++l) {
+    for (int64_t member = 0; member < members; ++member) {
+      if (!load_pair(panel_bounds, member * levels + l).holds(s)) continue;
+      level = l;
+      return member;
+    }
+  }
+  return -1;
+}
 
 }  // namespace orvo::pds

@@ -1,0 +1,42 @@
+# The cluster solver's adapter, and the programs that start MPI. Without an MPI none of them is built; the library then
+# runs the cluster solver on one process only.
+set(MPI_CXX_SKIP_MPICXX ON)
+find_package(MPI COMPONENTS CXX)
+if(MPI_CXX_FOUND)
+  orvo_adapter(orvo_mpi mpi_adapter/adapter.cpp)
+  target_link_libraries(orvo_mpi PRIVATE MPI::MPI_CXX)
+endif()
+
+# orvo_needs_mpi(TARGET)
+function(orvo_needs_mpi target)
+  if(MPI_CXX_FOUND)
+    target_link_libraries(${target} PRIVATE MPI::MPI_CXX)
+  else()
+    set_target_properties(${target} PROPERTIES EXCLUDE_FROM_ALL ON)
+  endif()
+endfunction()
+
+if(ORVO_TESTS)
+  add_library(orvo_test_ranks OBJECT tests/support/ranks.cpp)
+  target_link_libraries(orvo_test_ranks PRIVATE orvo_options GTest::gtest)
+  orvo_needs_mpi(orvo_test_ranks)
+
+  # Ranks may outnumber the cores, so they yield when idle; a hang ends all of them. MPI keeps memory to the end.
+  set(mpirun_options --oversubscribe --bind-to none --mca pml ob1 --mca btl self,vader --mca mpi_yield_when_idle 1
+                     --timeout 600)
+  set(mpirun_environment OMPI_ALLOW_RUN_AS_ROOT=1 OMPI_ALLOW_RUN_AS_ROOT_CONFIRM=1 ASAN_OPTIONS=detect_leaks=0)
+  set(names ${test_names})
+  list(FILTER names INCLUDE REGEX "${tests_on_ranks}")
+  foreach(name IN LISTS names)
+    string(REPLACE "/" "." target tests.${name})
+    target_link_libraries(${target} PRIVATE orvo_test_ranks)
+    orvo_needs_mpi(${target})
+    if(MPI_CXX_FOUND)
+      file(STRINGS tests/${name}.cpp asked REGEX "^// ranks: [0-9]+$")
+      string(REGEX MATCH "[0-9]+" ranks "${asked} 4")
+      add_test(NAME ${name} COMMAND ${MPIEXEC_EXECUTABLE} -n ${ranks} ${mpirun_options} $<TARGET_FILE:${target}>)
+      set_tests_properties(${name} PROPERTIES TIMEOUT 900 PROCESSORS 4
+                                              ENVIRONMENT "${test_environment};${mpirun_environment}")
+    endif()
+  endforeach()
+endif()
