@@ -1,21 +1,10 @@
 // The C interface of the direct solver: the checks that need no types, and exceptions turned into statuses.
-#include <cstring>
-
 #include "front/solver/matrix.hpp"
+#include "front/solver/options.hpp"
 #include "front/solver/solver.hpp"
 #include "orvo/pds.h"
 
 namespace orvo::solver {
-namespace {
-
-/// Whether an enumerator from a C caller lies between 0 and `last`
-template <class Enum>
-bool known(const Enum& value, Enum last) {
-  unsigned number;
-  static_assert(sizeof number == sizeof value);
-  std::memcpy(&number, &value, sizeof number);
-  return number <= static_cast<unsigned>(last);
-}
 
 orvo_solver_options checked_options(const orvo_solver_matrix& a, const orvo_solver_options* given) {
   orvo_solver_options o = given ? *given : orvo_solver_options{};
@@ -47,15 +36,7 @@ orvo_solve_options checked_options(const orvo_solve_options* given) {
   return o;
 }
 
-template <class I>
-std::unique_ptr<orvo_solver> solver_for_values(const orvo_solver_matrix& a, const orvo_solver_options& options) {
-  switch (a.value_type) {
-    case ORVO_SOLVER_DOUBLE: return make_solver<double, I>(a, options);
-    case ORVO_SOLVER_FLOAT: return make_solver<float, I>(a, options);
-    case ORVO_SOLVER_COMPLEX16: return make_solver<orvo_complex16, I>(a, options);
-    default: return make_solver<orvo_complex8, I>(a, options);
-  }
-}
+namespace {
 
 template <class Step>
 orvo_solver_status with_solver(const orvo_solver* solver, Step&& step) {
@@ -74,10 +55,7 @@ orvo_solver_status orvo_solver_analyse(const orvo_solver_matrix* a, const orvo_s
   return status_of([&] {
     check_description(*a);
     const orvo_solver_options checked = checked_options(*a, options);
-    if (a->index_type == ORVO_SOLVER_INT32)
-      *solver = solver_for_values<int32_t>(*a, checked).release();
-    else
-      *solver = solver_for_values<int64_t>(*a, checked).release();
+    with_types(*a, [&]<class T, class I>(T, I) { *solver = make_solver<T, I>(*a, checked).release(); });
   });
 }
 

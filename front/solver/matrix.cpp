@@ -183,13 +183,12 @@ void checked_matrix<T, I>::set_values(const T* given) {
   has_values = true;
 }
 
-template <class T, class I>
-int64_t checked_matrix<T, I>::mtype() const {
-  switch (this->kind) {
-    case ORVO_SOLVER_POSITIVE_DEFINITE: return is_complex<T> ? pds::complex_definite : pds::real_definite;
-    case ORVO_SOLVER_HERMITIAN: return is_complex<T> ? pds::complex_hermitian : pds::real_indefinite;
-    case ORVO_SOLVER_SYMMETRIC: return pds::complex_symmetric;
-    default: return is_complex<T> ? pds::complex_general : pds::real_general;
+int64_t matrix_type(orvo_solver_kind kind, bool complex) {
+  switch (kind) {
+    case ORVO_SOLVER_POSITIVE_DEFINITE: return complex ? pds::complex_definite : pds::real_definite;
+    case ORVO_SOLVER_HERMITIAN: return complex ? pds::complex_hermitian : pds::real_indefinite;
+    case ORVO_SOLVER_SYMMETRIC: return complex ? pds::complex_symmetric : pds::real_indefinite;
+    default: return complex ? pds::complex_general : pds::real_general;
   }
 }
 

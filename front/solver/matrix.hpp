@@ -53,6 +53,9 @@ struct matrix_pattern {
   int64_t value_count() const { return rows.entries() * block_size * block_size; }
 };
 
+/// The matrix type as the layer knows it: 2, -2, 11 for real values; 4, -4, 6, 13 for complex ones
+int64_t matrix_type(orvo_solver_kind kind, bool complex);
+
 template <class T, class I>
 struct checked_matrix : matrix_pattern<I> {
   /// Checks and copies `a`, with its values if it has any; merge_percent 0 leaves the rows apart.
@@ -61,8 +64,7 @@ struct checked_matrix : matrix_pattern<I> {
   /// Takes values in the caller's pattern; BAD_MATRIX if one is not finite, and then has_values is false.
   void set_values(const T* given);
 
-  /// The matrix type as the layer knows it: 2, -2, 11 for real values; 4, -4, 6, 13 for complex ones
-  int64_t mtype() const;
+  int64_t mtype() const { return matrix_type(this->kind, is_complex<T>); }
   /// What the entry lists of the analysis point into: the factorization's `a_values`
   const T* factor_input() const { return block_values.empty() ? values.data() : block_values.data(); }
 

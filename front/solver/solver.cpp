@@ -7,22 +7,11 @@
 #include "core/serv/progress.hpp"
 #include "front/solver/cgs.hpp"
 #include "front/solver/memory_store.hpp"
+#include "front/solver/options.hpp"
 #include "front/solver/routines.hpp"
-#include "orvo/serv.h"
 
 namespace orvo::solver {
 namespace {
-
-/// The calling thread's budget for the span of one call: several routines of the layer size their teams by it.
-class scoped_budget {
- public:
-  explicit scoped_budget(int threads) : before_(orvo_serv_set_num_threads_local(threads)) {}
-  ~scoped_budget() { orvo_serv_set_num_threads_local(before_); }
-  scoped_budget(const scoped_budget&) = delete;
-
- private:
-  int32_t before_;
-};
 
 /// Hands the solver's reports of progress, and no others, to the caller's function.
 struct progress_listener {

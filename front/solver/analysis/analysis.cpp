@@ -23,21 +23,12 @@ void make_tree_table(const node_graph<I>& graph, const ordered_nodes<I>& nodes, 
   plan.snode_range.assign(pds::tree_table_length(leaves), 0);
   I* const table = plan.snode_range.data();
 
-  const array<int64_t> pairs = pairs_of_domains(leaves);
   int64_t columns = 0;
-  range panels{1, 1};
-  for (int64_t domain = 0; domain < std::ssize(pairs); ++domain) {
-    for (I place = nodes.domain_start[domain]; place < nodes.domain_start[domain + 1]; ++place)
+  fill_tree_table(table, leaves, plan.num_supernodes, [&](int64_t domain) {
+    for (I place = nodes.domain_start[domain - 1]; place < nodes.domain_start[domain]; ++place)
       columns += graph.grouped() ? nodes.tree.width[place] : 1;
-    panels = {panels.last, columns < plan.n ? plan.col_super[columns] : beyond};
-    pds::store_pair(table, pairs[domain], panels);
-    if (domain == leaves - 1) pds::store_pair(table, leaves, {panels.last, beyond});
-  }
-  if (leaves == 1) {
-    // There is no separator, so the last panel stands in for one.
-    pds::store_pair(table, 0, {1, beyond - 1});
-    pds::store_pair(table, 1, {beyond - 1, beyond});
-  }
+    return columns < plan.n ? plan.col_super[columns] : beyond;
+  });
   pds::orvo_pds_new_pdist_calc(table, leaves, plan.super_first_col.data(), plan.l_col_start.data(),
                                table + pds::panel_bounds_offset);
 }

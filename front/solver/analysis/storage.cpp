@@ -85,7 +85,6 @@ void list_scalar_rows(const matrix_pattern<I>& a, analysis<I>& plan) {
 template <class I>
 void measure(analysis<I>& plan) {
   const pds::factor_structure<I> structure = plan.structure();
-  const auto sum_of_squares = [](double up_to) { return up_to * (up_to + 1) * (2 * up_to + 1) / 6; };
   for (int64_t s = 1; s <= plan.num_supernodes; ++s) {
     const range own = pds::columns_of(structure, s);
     const int64_t width = pds::first_scalar_of(structure, own.last) - pds::first_scalar_of(structure, own.first);
@@ -94,8 +93,7 @@ void measure(analysis<I>& plan) {
     plan.widest_panel = std::max(plan.widest_panel, width);
     plan.largest_panel = std::max(plan.largest_panel, height * width);
     plan.total_work += width * (plan.super_rows_start[s] - plan.super_rows_start[s - 1]);
-    // A column of h rows costs h^2 in a symmetric factorization.
-    plan.factor_flops += (plan.unsymmetric ? 2 : 1) * (sum_of_squares(height) - sum_of_squares(height - width));
+    plan.factor_flops += panel_flops(height, width, plan.unsymmetric);
   }
   plan.l_size = pds::l_position_of(structure, plan.n + 1);
   plan.u_size = pds::u_position_of(structure, plan.n + 1);

@@ -10,13 +10,6 @@
 namespace orvo::solver {
 namespace {
 
-/// From 0
-template <class I>
-struct dissected {
-  array<I> node_at;
-  array<I> domain_at;
-};
-
 /// A few very long lists, as of an arrow, would slow every bisection and spoil it.
 template <class I>
 bool has_dense_node(const compressed_rows<I>& edges) {
@@ -159,21 +152,9 @@ array<int64_t> pairs_of_domains(int64_t leaves) {
 }
 
 template <class I>
-ordered_nodes<I> order_nodes(node_graph<I>& graph, const analysis_parameters<I>& parameters, int64_t leaves) {
-  const I n = static_cast<I>(graph.size());
-  const dissected<I> first = dissect_before_last_rows(graph, parameters, leaves);
-  const I free = n - static_cast<I>(parameters.last_rows.size());
-  const array<I> first_place = inverse_of(first.node_at);
-  array<I> parent = elimination_tree(graph.edges, first.node_at, first_place);
-  array<I> count(n, 0);
-  const column_counter<I> counter = parameters.count_columns ? parameters.count_columns : count_with_the_layer<I>;
-  counter(graph.edges, from_one(first.node_at).data(), from_one(first_place).data(), from_one(parent).data(),
-          count.data());
-  for (I k = free; parameters.dense_last_rows && k < n; ++k) {
-    parent[k] = k + 1 < n ? k + 1 : -1;
-    count[k] = n - k;
-  }
-
+ordered_nodes<I> in_postorder_by_domain(const dissected<I>& first, const array<I>& parent, const array<I>& count,
+                                        const array<I>& width, int64_t leaves, I free) {
+  const I n = static_cast<I>(parent.size());
   // A stable sort of the postorder by domain. A parent lies in its child's domain or in one above, so it stays behind.
   ordered_nodes<I> nodes;
   nodes.domain_start.assign(2 * leaves, 0);
@@ -190,14 +171,36 @@ ordered_nodes<I> order_nodes(node_graph<I>& graph, const analysis_parameters<I>&
     nodes.place_of[node] = place;
     tree.parent[place] = parent[k] < 0 ? -1 : moved_to[parent[k]];
     tree.count[place] = count[k];
-    tree.width[place] = graph.width[node];
+    tree.width[place] = width[node];
   }
   tree.borders = nodes.domain_start;
   tree.borders.insert(tree.borders.end() - 1, free);
   return nodes;
 }
 
-template ordered_nodes<int32_t> order_nodes(node_graph<int32_t>&, const analysis_parameters<int32_t>&, int64_t);
-template ordered_nodes<int64_t> order_nodes(node_graph<int64_t>&, const analysis_parameters<int64_t>&, int64_t);
+template <class I>
+ordered_nodes<I> order_nodes(node_graph<I>& graph, const analysis_parameters<I>& parameters, int64_t leaves) {
+  const I n = static_cast<I>(graph.size());
+  const dissected<I> first = dissect_before_last_rows(graph, parameters, leaves);
+  const I free = n - static_cast<I>(parameters.last_rows.size());
+  const array<I> first_place = inverse_of(first.node_at);
+  array<I> parent = elimination_tree(graph.edges, first.node_at, first_place);
+  array<I> count(n, 0);
+  const column_counter<I> counter = parameters.count_columns ? parameters.count_columns : count_with_the_layer<I>;
+  counter(graph.edges, from_one(first.node_at).data(), from_one(first_place).data(), from_one(parent).data(),
+          count.data());
+  for (I k = free; parameters.dense_last_rows && k < n; ++k) {
+    parent[k] = k + 1 < n ? k + 1 : -1;
+    count[k] = n - k;
+  }
+
+  return in_postorder_by_domain(first, parent, count, graph.width, leaves, free);
+}
+
+#define INSTANTIATE(copy, I)                                                                              \
+  template ordered_nodes<I> in_postorder_by_domain(const dissected<I>&, const array<I>&, const array<I>&, \
+                                                   const array<I>&, int64_t, I);                          \
+  template ordered_nodes<I> order_nodes(node_graph<I>&, const analysis_parameters<I>&, int64_t);
+ORVO_PDS_FOR_EACH_INDEX(INSTANTIATE)
 
 }  // namespace orvo::solver

@@ -1,0 +1,33 @@
+// The ways from a matrix on rank 0 to its factor on all ranks, and to solutions on rank 0:
+//
+//   store road       rank 0 analyses as the single machine does, and the others keep copies of what they need
+//   structure road   all ranks analyse, each into a record of its own
+//   single road      the store road of one rank, which is the single machine's solver
+#pragma once
+
+#include "front/cluster/job.hpp"
+
+namespace orvo::cluster {
+
+/// Before anything was measured
+inline orvo_cluster_statistics no_statistics() { return {orvo_solver_get_statistics(nullptr), 0}; }
+
+/// All ranks make every call together, and a failure is thrown on all. What is passed in is read on rank 0 only.
+template <class T>
+class road {
+ public:
+  virtual ~road() = default;
+
+  /// `a` counts from 1, and has at least one row.
+  virtual void analyse(const orvo_solver_matrix& a) = 0;
+  /// `values` are in the pattern of `a`.
+  virtual void factor(const T* values) = 0;
+  /// There is a factor, and nrhs is at least 1. b and x may be the same array. x is set even if it is INACCURATE.
+  virtual void solve(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options) = 0;
+
+  // On every rank, after the analysis
+  array<int64_t> order;  // the (block) rows, from 0
+  orvo_cluster_statistics statistics = no_statistics();
+};
+
+}  // namespace orvo::cluster

@@ -1,0 +1,43 @@
+// The distributed analysis. Rank 0 deals the rows out, and every rank fills a record of its own, on which the layer's
+// steps then work.
+#pragma once
+
+#include <optional>
+
+#include "front/cluster/between_steps.hpp"
+#include "front/cluster/road.hpp"
+
+namespace orvo::cluster {
+
+template <class T, class I>
+class structure_road final : public road<T> {
+ public:
+  explicit structure_road(const job& agreed);
+  ~structure_road() override { release_arrays(record); }
+  structure_road(const structure_road&) = delete;
+
+  void analyse(const orvo_solver_matrix& a) override;
+  void factor(const T* values) override;
+  void solve(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options) override;
+
+  /// Rank 0's values into every rank's share of the factor. The record's tree table and map then count from 0.
+  void load(const T* values);
+
+  solver::panel_limits panels;
+  structure<I> record = {};
+  distribution<I> tables;
+  std::optional<solver::checked_matrix<T, I>> matrix;  // on rank 0
+
+ private:
+  void deal_rows();
+  void deal_values();
+  void describe_factor();
+  void write_tables();
+
+  const job& job_;
+  // On rank 0
+  array<I> inserted_;               // where the dealt rows have a diagonal entry that `matrix` lacks
+  array<int64_t> counts_, starts_;  // of each rank's entries
+};
+
+}  // namespace orvo::cluster
