@@ -1,9 +1,11 @@
 # Sourced by ./run, ./test and bench/run: installs what is missing and builds. $purpose says for which of them, $preset
 # names the configuration (CMakePresets.json).
 
-library_packages=(g++ cmake ninja-build clang-format pkg-config gfortran libopenblas64-serial-dev libmetis-dev)
-test_packages=(libgtest-dev)
-bench_packages=(libbenchmark-dev libopenblas64-0-openmp libsuitesparse-dev libmumps-seq-dev libopenblas0-pthread libgraphblas-dev)
+library_packages=(g++ cmake ninja-build clang-format pkg-config gfortran libopenblas64-serial-dev libmetis-dev
+                  libopenmpi-dev)
+test_packages=(libgtest-dev openmpi-bin)
+bench_packages=(libbenchmark-dev libopenblas64-0-openmp libsuitesparse-dev libmumps-seq-dev libopenblas0-pthread libgraphblas-dev
+                libmumps-dev)
 
 preset=${preset:-release}
 packages=("${library_packages[@]}")
