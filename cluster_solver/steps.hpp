@@ -11,18 +11,18 @@
 #include "services/team.hpp"
 
 /// Defines orvo_cpds_<infix><name>(structure) as the template orvo_cpds_<name> on the record of index type I.
-#define ORVO_CPDS_EXPORT_STEP(infix, name, I)                     \
-  extern "C" int32_t orvo_cpds_##infix##name(void* record) {      \
-    return orvo_cpds_##name(*static_cast<structure<I>*>(record)); \
+#define ORVO_CPDS_EXPORT_STEP(infix, name, I)                         \
+  extern "C" ORVO_API int32_t orvo_cpds_##infix##name(void* record) { \
+    return orvo_cpds_##name(*static_cast<structure<I>*>(record));     \
   }
 
 /// Defines the real and the complex entry of one copy as the template orvo_cpds_<name>.
-#define ORVO_CPDS_EXPORT_FOR_VALUES(infix, name, R, C, I)            \
-  extern "C" int32_t orvo_cpds_##infix##name##_real(void* record) {  \
-    return orvo_cpds_##name<R>(*static_cast<structure<I>*>(record)); \
-  }                                                                  \
-  extern "C" int32_t orvo_cpds_##infix##name##_cmplx(void* record) { \
-    return orvo_cpds_##name<C>(*static_cast<structure<I>*>(record)); \
+#define ORVO_CPDS_EXPORT_FOR_VALUES(infix, name, R, C, I)                     \
+  extern "C" ORVO_API int32_t orvo_cpds_##infix##name##_real(void* record) {  \
+    return orvo_cpds_##name<R>(*static_cast<structure<I>*>(record));          \
+  }                                                                           \
+  extern "C" ORVO_API int32_t orvo_cpds_##infix##name##_cmplx(void* record) { \
+    return orvo_cpds_##name<C>(*static_cast<structure<I>*>(record));          \
   }
 
 namespace orvo::cluster {

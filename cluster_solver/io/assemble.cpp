@@ -133,7 +133,7 @@ void orvo_pds_assemble_csr_full(const communicator& comm, int64_t n, const piece
 }  // namespace
 
 #define EXPORT(infix, R, C, I)                                                                                     \
-  extern "C" void orvo_pds_##infix##assemble_csr_full(                                                             \
+  extern "C" ORVO_API void orvo_pds_##infix##assemble_csr_full(                                                    \
       const void*, const I* n, const I* mtype, const I* iparm, const I* ia_local, const I* ja_local,               \
       const void* a_local, I** ia_full, I** ja_full, void** a_full, const void*, const void*, const void*,         \
       const I* phase, const int32_t* comm, I* error) {                                                             \

@@ -77,15 +77,15 @@ void orvo_pds_lnnt_czovuvod_slave(const communicator& comm, int64_t n) {
 }  // namespace
 
 #define EXPORT(infix, I)                                                                                               \
-  extern "C" void orvo_pds_##infix##lnnt_czovuvod(const I* n, const I* ia, const I* ja, const I* perm, const I* invp,  \
-                                                  const I* parent, int64_t* nnz_factor, I* row_nnz, I* col_nnz,        \
-                                                  const void*, I* error, const int32_t* comm) {                        \
+  extern "C" ORVO_API void orvo_pds_##infix##lnnt_czovuvod(                                                            \
+      const I* n, const I* ia, const I* ja, const I* perm, const I* invp, const I* parent, int64_t* nnz_factor,        \
+      I* row_nnz, I* col_nnz, const void*, I* error, const int32_t* comm) {                                            \
     orvo_pds_lnnt_czovuvod<I>(communicator::from_number(*comm),                                                        \
                               {*n, const_cast<I*>(ia), const_cast<I*>(ja), const_cast<I*>(perm), const_cast<I*>(invp), \
                                const_cast<I*>(parent), row_nnz, col_nnz},                                              \
                               nnz_factor, error);                                                                      \
   }                                                                                                                    \
-  extern "C" void orvo_pds_##infix##lnnt_czovuvod_slave(const I* n, const int32_t* comm) {                             \
+  extern "C" ORVO_API void orvo_pds_##infix##lnnt_czovuvod_slave(const I* n, const int32_t* comm) {                    \
     orvo_pds_lnnt_czovuvod_slave<I>(communicator::from_number(*comm), *n);                                             \
   }
 ORVO_PDS_FOR_EACH_INDEX(EXPORT)

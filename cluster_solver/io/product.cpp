@@ -108,8 +108,8 @@ I orvo_pds_amuxy_czovuvod(const communicator& comm, const whole_matrix<T, I>& a,
 }  // namespace
 
 #define EXPORT(name, T, I)                                                                                          \
-  extern "C" void name(I* error, const I* n, const I* nrhs, const I* mtype, const I*, const void*, const I* ia,     \
-                       const I* ja, const T* a, T* x, T* y, T*, const int32_t* comm) {                              \
+  extern "C" ORVO_API void name(I* error, const I* n, const I* nrhs, const I* mtype, const I*, const void*,         \
+                                const I* ia, const I* ja, const T* a, T* x, T* y, T*, const int32_t* comm) {        \
     *error = orvo_pds_amuxy_czovuvod<T, I>(communicator::from_number(*comm), {*n, *mtype, ia, ja, a}, *nrhs, x, y); \
   }
 #define EXPORT_COPY(infix, R, C, I)              \

@@ -42,16 +42,17 @@ void orvo_pds_distr_sol(const communicator& comm, int64_t n, int64_t nrhs, const
 }  // namespace
 
 #define EXPORT(infix, R, C, I)                                                                                         \
-  extern "C" void orvo_pds_##infix##assemble_rhs_full(const void*, const I* n, const I* nrhs, const I* mtype,          \
-                                                      const I* iparm, const void*, const void* b_local, void** b_full, \
-                                                      const int32_t* comm, I* error) {                                 \
+  extern "C" ORVO_API void orvo_pds_##infix##assemble_rhs_full(const void*, const I* n, const I* nrhs, const I* mtype, \
+                                                               const I* iparm, const void*, const void* b_local,       \
+                                                               void** b_full, const int32_t* comm, I* error) {         \
     with_value_type<R>(*mtype, [&]<class T>(T) {                                                                       \
       orvo_pds_assemble_rhs_full(communicator::from_number(*comm), *n, *nrhs, piece::of(iparm),                        \
                                  static_cast<const T*>(b_local), b_full, error);                                       \
     });                                                                                                                \
   }                                                                                                                    \
-  extern "C" void orvo_pds_##infix##distr_sol(const void*, const I* n, const I* nrhs, const I* mtype, const I* iparm,  \
-                                              const void* x_full, void* x_local, const int32_t* comm, I* error) {      \
+  extern "C" ORVO_API void orvo_pds_##infix##distr_sol(const void*, const I* n, const I* nrhs, const I* mtype,         \
+                                                       const I* iparm, const void* x_full, void* x_local,              \
+                                                       const int32_t* comm, I* error) {                                \
     with_value_type<R>(*mtype, [&]<class T>(T) {                                                                       \
       orvo_pds_distr_sol(communicator::from_number(*comm), *n, *nrhs, piece::of(iparm), static_cast<const T*>(x_full), \
                          static_cast<T*>(x_local), error);                                                             \

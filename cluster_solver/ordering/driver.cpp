@@ -86,9 +86,9 @@ int32_t orvo_cpds_my_metis_omp(structure<I>& s, I* node_weights) {
 
 }  // namespace
 
-#define EXPORT(infix, R, C, I)                                                        \
-  extern "C" int32_t orvo_cpds_##infix##my_metis_omp(void* record, I* node_weights) { \
-    return orvo_cpds_my_metis_omp(*static_cast<structure<I>*>(record), node_weights); \
+#define EXPORT(infix, R, C, I)                                                                 \
+  extern "C" ORVO_API int32_t orvo_cpds_##infix##my_metis_omp(void* record, I* node_weights) { \
+    return orvo_cpds_my_metis_omp(*static_cast<structure<I>*>(record), node_weights);          \
   }
 ORVO_PDS_FOR_EACH_COPY(EXPORT)
 
