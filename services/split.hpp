@@ -18,9 +18,16 @@ constexpr range split_tail(int64_t n, int64_t p, int64_t t, int64_t g = 1) {
   return {t * q, t == p - 1 ? n : (t + 1) * q};
 }
 
+/// The last n mod p members take one more:                     10 over 4 -> 2 2 3 3
+constexpr range split_remainder_last(int64_t n, int64_t p, int64_t t) {
+  const range mirrored = split_remainder_first(n, p, p - 1 - t);
+  return {n - mirrored.last, n - mirrored.first};
+}
+
 /// All take n / p rounded up while there are any left:          10 over 4 -> 3 3 3 1
-constexpr range split_ceil(int64_t n, int64_t p, int64_t t) {
-  const int64_t q = (n + p - 1) / p;
+/// With shares of whole granules of g:                          10 by 4 over 4 -> 4 4 2 0
+constexpr range split_ceil(int64_t n, int64_t p, int64_t t, int64_t g = 1) {
+  const int64_t q = ceil_div(ceil_div(n, g), p) * g;
   return {std::min(n, t * q), std::min(n, (t + 1) * q)};
 }
 

@@ -1,0 +1,225 @@
+// Nodes: their making, their setters, the sequential commit, and the computes that lead to the layer's drivers.
+#include "core/fft/node.hpp"
+
+#include <new>
+
+#include "core/fft/passes.hpp"
+#include "core/fft/scratch.hpp"
+
+namespace orvo::fft {
+
+answers seam;
+
+namespace {
+
+using node = orvo_dft_descriptor;
+
+// --- computes
+
+template <class R>
+four_step_fn* four_step_entry(const node& first, direction way) {
+  if (way == forward) return field_of<R>(first.four_step_forward_single, first.four_step_forward_double);
+  return field_of<R>(first.four_step_backward_single, first.four_step_backward_double);
+}
+
+driver_fn* driver_of(const node& first, direction way) {
+  const layer_entries& entries = *first.state->entries;
+  const bool packed = first.domain == real_domain && !has_complex_half(first);
+  const layer_entries::drivers& drivers = packed ? entries.for_packed_storage : entries.for_complex_storage;
+  if (first.placement == in_place) return way == forward ? drivers.forward_in_place : drivers.backward_in_place;
+  return way == forward ? drivers.forward_out_of_place : drivers.backward_out_of_place;
+}
+
+/// In place `out` is not read. Every call has scratch of its own, so calls may overlap.
+template <class R, direction Way>
+int32_t compute(node* first, const void* in, void* out) {
+  const bool same_array = first->placement == in_place;
+  if (!in || (!same_array && (!out || out == in))) return bad_pointer;
+  R* source = static_cast<R*>(const_cast<void*>(in));
+  R* target = same_array ? source : static_cast<R*>(out);
+  source += first->state->input_offset * element_reals(*first, Way, true);
+  target += first->state->output_offset * element_reals(*first, Way, false);
+  if (same_array && !has_complex_half(*first)) target = source;
+
+  if (four_step_fn* four_step = four_step_entry<R>(*first, Way)) return four_step(source, target, first);
+  const thread_scratch work(first->parallel_work_size);
+  if (!work) return no_memory;
+  return driver_of(*first, Way)(&first, source, target, work.data());
+}
+
+/// One contiguous line along a node; a half spectrum lies as the node stores it.
+template <class R, direction Way, bool Real>
+int32_t compute_line(const void* in, void* out, const node* along, void* work) {
+  const thread_scratch scratch(along->compute_work_size, work);
+  if (!scratch) return no_memory;
+  box<R> line{{static_cast<R*>(const_cast<void*>(in)), {}}, {static_cast<R*>(out), {}}, {}};
+  line.extent.fill(1);
+  line.from.stride.fill(Real ? element_reals(*along, Way, true) : 2);
+  line.to.stride.fill(Real ? element_reals(*along, Way, false) : 2);
+  if constexpr (Real)
+    real_lines(*along, Way, packing_of(*along), line, scratch.data());
+  else
+    complex_lines(*along, Way, line, scratch.data());
+  return success;
+}
+
+// --- commit
+
+template <class R>
+status plan_lines(node& along) {
+  const bool real = along.domain == real_domain;
+  along.compute_work_size = 0;
+  const auto make = [&](line_kind kind, line_fn*& field, line_fn* function) {
+    line_plan& plan = along.state->plans[static_cast<int>(kind)];
+    const status made = plan.make(along.precision, kind, along.length);
+    along.compute_work_size = std::max(along.compute_work_size, plan.scratch_bytes());
+    if (made == success) field = function;
+    return made;
+  };
+  status made = success;
+  if (!real || along.parent) {
+    made = make(line_kind::forward, field_of<R>(along.compute_1d_forward_single, along.compute_1d_forward_double),
+                compute_line<R, forward, false>);
+    if (made != success) return made;
+    made = make(line_kind::backward, field_of<R>(along.compute_1d_backward_single, along.compute_1d_backward_double),
+                compute_line<R, backward, false>);
+  }
+  if (made != success || !real) return made;
+  made =
+      make(line_kind::real_forward, field_of<R>(along.compute_real_forward_single, along.compute_real_forward_double),
+           compute_line<R, forward, true>);
+  if (made != success) return made;
+  return make(line_kind::real_backward,
+              field_of<R>(along.compute_real_backward_single, along.compute_real_backward_double),
+              compute_line<R, backward, true>);
+}
+
+template <class R>
+status commit(node& first) {
+  first.compute_forward = nullptr;
+  first.compute_backward = nullptr;
+  if (first.rank > max_rank) return rank_too_high;
+  if (first.storage_code_a != complex_storage || first.ordering != natural_order) return not_supported;
+  first.parallel_work_size = 0;
+  if (!four_step_entry<R>(first, forward)) {  // which has plans of its own, for shorter lines
+    for (node* along = &first; along; along = along->next) {
+      if (const status planned = plan_lines<R>(*along); planned != success) return planned;
+      first.parallel_work_size = std::max(first.parallel_work_size, along->compute_work_size);
+    }
+  }
+  first.compute_forward = compute<R, forward>;
+  first.compute_backward = compute<R, backward>;
+  return success;
+}
+
+/// The drivers have no rule on size: the limit keeps small transforms on few threads.
+void limit_threads(node* first) {
+  double points = static_cast<double>(first->transform_counts->number_of_transforms);
+  for (int k = 0; k < first->rank; ++k) points *= static_cast<double>(first->length_table[k].length);
+  const auto budget = first->thread_callbacks->get_max_threads;
+  const double worthwhile = points / static_cast<double>(seam.points_per_thread);
+  first->thread_limit = static_cast<int32_t>(std::max(1.0, std::min<double>(budget ? budget() : 1, worthwhile)));
+}
+
+// --- making and configuring
+
+void release(node* first) {
+  if (first->next) release(first->next);
+  if (first->four_step_plan) first->release_four_step_plan(first);
+  node_state* state = first->state;
+  state->~node_state();
+  orvo_serv_deallocate(state);
+}
+
+template <int64_t node_state::*Offset, int64_t orvo_dft_dimension::*Stride>
+void set_strides(node* first, const int64_t* strides) {
+  first->state->*Offset = strides[0];
+  for (int k = 0; k < first->rank; ++k) first->length_table[k].*Stride = strides[k + 1];
+}
+
+template <int64_t orvo_dft_transform_counts::*Count>
+void set_count(node* first, int64_t value) {
+  first->transform_counts->*Count = value;
+}
+
+void set_scale(node* first, double scale, int32_t selector) {
+  if (selector == forward_scale_selector) first->configured_forward_scale = scale;
+  if (selector == backward_scale_selector) first->configured_backward_scale = scale;
+}
+
+constexpr orvo_dft_methods methods{
+    .commit = [](node* first) { return first->state->entries->commit_node(first); },
+    .reserved_1 = {},
+    .set_input_strides = set_strides<&node_state::input_offset, &orvo_dft_dimension::input_stride>,
+    .set_output_strides = set_strides<&node_state::output_offset, &orvo_dft_dimension::output_stride>,
+    .reserved_6 = {},
+    .set_scale = set_scale,
+    .reserved_11 = {},
+    .set_input_distance = set_count<&orvo_dft_transform_counts::input_distance>,
+    .set_output_distance = set_count<&orvo_dft_transform_counts::output_distance>,
+    .set_number_of_transforms = set_count<&orvo_dft_transform_counts::number_of_transforms>};
+
+/// dimension(k) gives the length and the strides of dimension k.
+template <class Dimension>
+status create(node** result, int32_t precision, int32_t domain, int64_t rank, Dimension&& dimension) {
+  if (rank < 1) return not_supported;
+  work_buffer<orvo_dft_dimension> dimensions(rank);
+  if (!dimensions) return no_memory;
+  for (int64_t k = 0; k < rank; ++k) {
+    dimensions[k] = dimension(k);
+    if (dimensions[k].length < 1) return not_supported;
+  }
+  work_buffer<node_state> memory(1);
+  if (!memory) return no_memory;
+  node_state* state = new (memory.release()) node_state;
+  state->dimensions = std::move(dimensions);
+
+  node& made = state->node;
+  made.state = state;
+  made.transform_counts = &state->counts;
+  made.length_table = state->dimensions.data();
+  made.thread_callbacks = &state->callbacks;
+  made.pre_commit = limit_threads;
+  made.release = release;
+  made.methods = &methods;
+  made.rank = static_cast<int32_t>(rank);
+  made.length = made.length_table[0].length;
+  made.domain = domain;
+  made.precision = precision;
+  made.storage_code_a = complex_storage;
+  made.storage_code_b = complex_storage;
+  made.placement = in_place;
+  made.packed_format = padded_format;
+  made.ordering = natural_order;
+  made.configured_forward_scale = 1;
+  made.configured_backward_scale = 1;
+  made.user_threads = 1;
+  made.thread_limit = 1;
+  *result = &made;
+  return success;
+}
+
+}  // namespace
+}  // namespace orvo::fft
+
+using namespace orvo::fft;
+
+int32_t orvo_dft_dfti_create(orvo_dft_descriptor** first, int32_t precision, int32_t domain, int64_t rank,
+                             const int64_t* lengths, const layer_entries* entries) {
+  int64_t stride = 1;
+  const status created = create(first, precision, domain, rank, [&](int64_t k) {
+    if (k > 0) stride *= lengths[k - 1];
+    return orvo_dft_dimension{lengths[k], stride, stride};
+  });
+  if (created == success) (*first)->state->entries = entries;
+  return created;
+}
+
+int32_t orvo_dft_dfti_create_node(orvo_dft_descriptor** further, int32_t precision, int32_t domain, int64_t rank,
+                                  const orvo_dft_dimension* dimensions) {
+  return create(further, precision, domain, rank, [&](int64_t k) { return dimensions[k]; });
+}
+
+int32_t orvo_dft_commit_descriptor_core(orvo_dft_descriptor* first) {
+  return first->precision == single_precision ? commit<float>(*first) : commit<double>(*first);
+}

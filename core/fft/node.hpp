@@ -1,0 +1,59 @@
+// The life of a transform's nodes: create, configure through their methods, commit, compute, release.
+#pragma once
+
+#include <optional>
+
+#include "core/fft/line_plan.hpp"
+#include "core/fft/records.hpp"
+#include "core/serv/work_buffer.hpp"
+
+/// Creates the first node of a transform, with dense strides. Its commit method and its computes call `entries`.
+ORVO_CORE_API int32_t orvo_dft_dfti_create(orvo_dft_descriptor** node, int32_t precision, int32_t domain, int64_t rank,
+                                           const int64_t* lengths, const orvo::fft::layer_entries* entries);
+/// Creates a further node.
+ORVO_CORE_API int32_t orvo_dft_dfti_create_node(orvo_dft_descriptor** node, int32_t precision, int32_t domain,
+                                                int64_t rank, const orvo_dft_dimension* dimensions);
+/// The sequential commit of a chain: makes the line plans, and then sets the compute entries.
+ORVO_CORE_API int32_t orvo_dft_commit_descriptor_core(orvo_dft_descriptor* first);
+
+namespace orvo::fft {
+
+/// What steers the transforms; a test changes it to reach every scheme with small data.
+struct answers {
+  int64_t points_per_thread = 4096;       // fewer gain nothing from a thread of their own
+  std::optional<int32_t> four_step_mode;  // taken wherever it is possible
+};
+extern ORVO_CORE_API answers seam;
+
+struct node_state {
+  orvo_dft_descriptor node{};
+  orvo_dft_thread_callbacks callbacks{};
+  orvo_dft_transform_counts counts{1, 0, 0};
+  work_buffer<orvo_dft_dimension> dimensions;
+  int64_t input_offset = 0, output_offset = 0;
+  const layer_entries* entries = nullptr;
+  line_plan plans[4];  // by line_kind; only those that the node needs are made
+};
+
+inline const line_plan& plan_of(const orvo_dft_descriptor& node, line_kind kind) {
+  return node.state->plans[static_cast<int>(kind)];
+}
+
+inline const line_plan& complex_plan(const orvo_dft_descriptor& node, direction way) {
+  return plan_of(node, way == forward ? line_kind::forward : line_kind::backward);
+}
+
+/// What a pass along this node's dimension multiplies by
+template <class R>
+R scale_of(const orvo_dft_descriptor& node, direction way) {
+  if (way == forward) return field_of<R>(node.forward_scale_single, node.forward_scale);
+  return field_of<R>(node.backward_scale_single, node.backward_scale);
+}
+
+inline const orvo_dft_descriptor& node_of(const orvo_dft_descriptor& first, int dimension) {
+  const orvo_dft_descriptor* node = &first;
+  for (int k = 0; k < dimension; ++k) node = node->next;
+  return *node;
+}
+
+}  // namespace orvo::fft

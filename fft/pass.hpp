@@ -1,0 +1,159 @@
+// What the compute drivers share: one call, and the regions that divide it.
+#pragma once
+
+#include "core/fft/passes.hpp"
+#include "core/fft/scratch.hpp"
+#include "fft/plan.hpp"
+#include "orvo/fft_drivers.h"
+#include "orvo/serv.h"
+#include "services/team.hpp"
+
+namespace orvo::fft {
+
+/// A failure that one of a team's threads met
+class team_status {
+ public:
+  void note(int32_t result) {
+    if (result != success) word_.store(result, std::memory_order_relaxed);
+  }
+  int32_t get() const { return word_.load(std::memory_order_relaxed); }
+
+ private:
+  std::atomic<int32_t> word_{success};
+};
+
+/// One call of a driver. After a failure no further step does anything.
+template <class R>
+class call {
+ public:
+  const orvo_dft_descriptor& first;
+  const direction way;
+  const int64_t budget;
+
+  call(const orvo_dft_descriptor& node, direction call_way, void* work)
+      : first(node),
+        way(call_way),
+        budget(std::min(orvo_serv_domain_get_max_threads(ORVO_DOMAIN_FFT), node.thread_limit)),
+        work_(work) {}
+
+  int32_t result() const { return status_.get(); }
+  bool failed() const { return result() != success; }
+  void note(int32_t result) { status_.note(result); }
+  bool is_large() const { return first.flags & cache_exceeded; }
+
+  /// Calls kernel(scratch) on this thread of a team. Thread 0 is the caller, and has the caller's scratch.
+  template <class Kernel>
+  void with_scratch(int64_t thread, Kernel&& kernel) {
+    const thread_scratch scratch(first.parallel_work_size, thread == 0 ? work_ : nullptr);
+    if (scratch)
+      kernel(scratch.data());
+    else
+      note(no_memory);
+  }
+
+  template <class Kernel>
+  void on_caller(Kernel&& kernel) {
+    if (!failed()) with_scratch(0, kernel);
+  }
+
+  /// One region of at most `threads`: each calls kernel(part, scratch) on its indices of dimension `across`.
+  template <class Kernel>
+  void divide(const box<R>& data, int across, int64_t threads, Kernel&& kernel, int64_t granule = 1) {
+    if (failed()) return;
+    run_team(std::min(budget, threads), [&](int64_t thread, int64_t team) {
+      const range share = split_ceil(data.extent[across], team, thread, granule);
+      if (!share.empty()) with_scratch(thread, [&](void* scratch) { kernel(data.part(across, share), scratch); });
+    });
+  }
+
+  void complex_pass(int along, const box<R>& data, int across, int64_t threads, int64_t granule = 1) {
+    const orvo_dft_descriptor& node = node_of(first, along);
+    const auto kernel = [&](const box<R>& part, void* scratch) { complex_lines(node, way, part, scratch); };
+    divide(data, across, threads, kernel, granule);
+  }
+
+  /// The real pass along dimension 0 of a transform of rank 2
+  void row_pass(packing layout, const box<R>& data, int64_t threads) {
+    divide(data, 1, threads, [&](const box<R>& rows, void* scratch) { real_lines(first, way, layout, rows, scratch); });
+  }
+
+  /// Its one or two real columns, which are not worth a region
+  void real_columns(const spectrum_parts<R>& columns) {
+    on_caller([&](void* scratch) {
+      for (int k = 0; k < columns.plane_count; ++k)
+        real_lines(*first.next, way, packing_of(first), columns.planes[k], scratch);
+    });
+  }
+
+  /// The way back from the half spectrum of a transform of rank 2: pairs, real columns, rows
+  void backward_to_real_2d(const box<R>& data, int64_t pair_threads, int64_t row_threads) {
+    const backward_route<R> route = route_back(data, first);
+    complex_pass(1, route.columns.pairs, 0, pair_threads);
+    real_columns(route.columns);
+    row_pass(route.row_packing, route.rows, row_threads);
+  }
+
+  /// Dimensions 0 and 1, divided by the last dimension
+  void slab_pass(const box<R>& data) {
+    const int last = first.transform_rank - 1;
+    divide(data, last, data.extent[last], [&](const box<R>& part, void* scratch) { slabs(first, way, part, scratch); });
+  }
+
+  /// A transform of rank 3 or more that can go through the dimensions in their order
+  void slabs_then_further_dimensions(const box<R>& data) {
+    const int last = first.transform_rank - 1;
+    slab_pass(data);
+    for (int k = 2; k < last; ++k) complex_pass(k, data.within_target(), last, data.extent[last]);
+    complex_pass(last, data.within_target(), last - 1, data.extent[last - 1]);
+  }
+
+  /// Whole transforms on the calling thread
+  void sequential(const box<R>& data) {
+    on_caller([&](void* scratch) { note(whole(first, way, data, scratch)); });
+  }
+
+  /// Gives runs of whole transforms to at most `threads`, in_team(team size) transforms in all, and returns the rest.
+  template <class InTeam>
+  box<R> divide_batch(const box<R>& data, int64_t threads, int64_t granule, InTeam&& in_team) {
+    range rest{0, data.extent[batch]};
+    run_team(std::min(budget, threads), [&](int64_t thread, int64_t team) {
+      const int64_t count = in_team(team);
+      if (thread == 0) rest.first = count;
+      const range share = split_ceil(count, team, thread, granule);
+      if (!share.empty())
+        with_scratch(thread, [&](void* scratch) { note(whole(first, way, data.part(batch, share), scratch)); });
+    });
+    return data.part(batch, rest);
+  }
+
+  /// Calls split(transform) on one after the other. Lines can't be divided, and stay on the calling thread.
+  template <class Split>
+  void one_by_one(const box<R>& data, Split&& split) {
+    if (data.extent[batch] == 0) return;
+    if (first.transform_rank == 1) return sequential(data);
+    for (int64_t k = 0; k < data.extent[batch] && !failed(); ++k) split(data.part(batch, {k, k + 1}));
+  }
+
+ private:
+  void* work_;
+  team_status status_;
+};
+
+}  // namespace orvo::fft
+
+/// The four entries of a kind whose two sides have one element type, over driver(node, way, in, out, work, in place)
+#define ORVO_DFT_EXPORT_DRIVERS(p, driver)                                                                       \
+  int32_t orvo_dft_compute_forward_##p##_par(orvo_dft_descriptor* const* handle, void* data, void* work) {       \
+    return driver(handle, orvo::fft::forward, data, data, work, true);                                           \
+  }                                                                                                              \
+  int32_t orvo_dft_compute_backward_##p##_par(orvo_dft_descriptor* const* handle, void* data, void* work) {      \
+    return driver(handle, orvo::fft::backward, data, data, work, true);                                          \
+  }                                                                                                              \
+  int32_t orvo_dft_compute_forward_##p##_out_par(orvo_dft_descriptor* const* handle, const void* in, void* out,  \
+                                                 void* work) {                                                   \
+    return driver(handle, orvo::fft::forward, in, out, work, false);                                             \
+  }                                                                                                              \
+  int32_t orvo_dft_compute_backward_##p##_out_par(orvo_dft_descriptor* const* handle, const void* in, void* out, \
+                                                  void* work) {                                                  \
+    return driver(handle, orvo::fft::backward, in, out, work, false);                                            \
+  }

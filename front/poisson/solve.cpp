@@ -1,0 +1,174 @@
+// A Poisson solve: transform along x (and y), tridiagonal solves along the last axis, and back. With h the step of that
+// axis all equations are multiplied by h^2; the right-hand side gets that factor on the way back along x.
+#include <memory>
+
+#include "core/poisson/trig.hpp"
+#include "front/allocated.hpp"
+#include "front/poisson/boundaries.hpp"
+#include "orvo/poisson_steps.h"
+
+struct orvo_poisson : orvo::allocated {
+  virtual ~orvo_poisson() = default;
+  virtual orvo_poisson_status prepare() = 0;
+  virtual orvo_poisson_status solve(void* grid, const void* const* slopes) const = 0;
+};
+
+namespace orvo::poisson {
+namespace {
+
+// --- what can be solved
+
+bool is_legal(const orvo_poisson_axis& a, bool transformed) {
+  const auto is_plain = [](orvo_poisson_end end) { return end == ORVO_END_VALUE || end == ORVO_END_SLOPE; };
+  const double step = (a.to - a.from) / static_cast<double>(a.intervals);
+  if (a.intervals < 2 || !(step > 0) || !std::isnormal(step * step)) return false;
+  if (a.low == ORVO_END_PERIODIC) return a.high == a.low && !(transformed && a.intervals % 2 == 1);
+  return is_plain(a.low) && is_plain(a.high);
+}
+
+bool is_legal_sphere(const orvo_poisson_axis& longitude, const orvo_poisson_axis& colatitude) {
+  constexpr double pi = std::numbers::pi, slack = 1e-6;  // pi may have been rounded to single precision
+  orvo_poisson_axis band = colatitude;
+  if (band.low == ORVO_END_POLE && band.high == ORVO_END_POLE) {
+    if (longitude.low != ORVO_END_PERIODIC || band.from > slack || band.to < pi - slack) return false;
+    band.low = band.high = ORVO_END_VALUE;
+  }
+  return is_legal(longitude, true) && is_legal(band, false) && band.low == ORVO_END_VALUE &&
+         band.high == ORVO_END_VALUE && band.from >= 0 && band.to <= pi + slack;
+}
+
+bool is_legal(const orvo_poisson_problem& p) {
+  if ((p.rank != 2 && p.rank != 3) || !(p.q >= 0) || !std::isfinite(p.q)) return false;
+  if (p.sphere && (p.rank != 2 || !is_legal_sphere(p.axis[0], p.axis[1]))) return false;
+  int64_t room = int64_t{1} << 54;  // points, whose bytes are far from overflowing
+  for (int k = 0; k < p.rank; ++k) {
+    if ((!p.sphere && !is_legal(p.axis[k], k < p.rank - 1)) || p.axis[k].intervals >= room) return false;
+    room /= p.axis[k].intervals + 1;
+  }
+  return true;
+}
+
+// --- the steps of the layer
+
+using step_fn = int64_t(const orvo_pdepl_task_params*);
+struct both_ways {
+  step_fn *forward, *backward;
+};
+struct steps_for_ends {
+  both_ways rows_2d, along_x, along_y;
+  step_fn *solve_2d, *solve_3d;
+};
+
+#define BOTH_WAYS(p, shape, pair) \
+  { orvo_pdepl_##p##_ft_##shape##_##pair, orvo_pdepl_##p##_inv_ft_##shape##_##pair }
+#define STEPS(p, R, pair)                                                                                     \
+  {BOTH_WAYS(p, 2d, pair), BOTH_WAYS(p, 3d_x, pair), BOTH_WAYS(p, 3d_y, pair), orvo_pdepl_##p##_lu_2d_##pair, \
+   orvo_pdepl_##p##_lu_3d_##pair},
+constexpr steps_for_ends single_steps[] = {ORVO_PDEPL_FOR_EACH_PAIR(STEPS, s, float)};
+constexpr steps_for_ends double_steps[] = {ORVO_PDEPL_FOR_EACH_PAIR(STEPS, d, double)};
+
+template <class R>
+class solver : public orvo_poisson {
+ public:
+  explicit solver(const orvo_poisson_problem& problem) : shape_(problem) {}
+
+  orvo_poisson_status prepare() override {
+    const double h = shape_.step(shape_.last());
+    const typename trig_tables<R>::axis axes[] = {{shape_.pair(0), shape_.intervals(0), h * h},
+                                                  {shape_.pair(1), shape_.intervals(1), 1}};
+    const fft::status built = transforms_.build(axes, shape_.rank() - 1, block_);
+    if (built == fft::not_installed) return ORVO_POISSON_NOT_INSTALLED;
+    if (built != fft::success || !fill_coefficients(h * h * shape_.q())) return ORVO_POISSON_NO_MEMORY;
+    block_.nx = shape_.intervals(0);
+    block_.ny = shape_.intervals(1);
+    block_.nz = shape_.intervals(2);
+    block_.singular_line0 = shape_.singular() ? 1 : 0;
+    return ORVO_POISSON_OK;
+  }
+
+  orvo_poisson_status solve(void* grid, const void* const* slopes) const override {
+    const boundaries<R> faces(shape_, static_cast<R*>(grid));
+    const work_buffer<R> kept(std::max<int64_t>(faces.values_to_keep(), 1));
+    if (!kept) return ORVO_POISSON_NO_MEMORY;
+    orvo_pdepl_task_params block = block_;
+    field_of<R>(block.grid_s, block.grid_d) = static_cast<R*>(grid);
+    const auto run = [&](step_fn* step) { block.status = step(&block); };  // after a failure the steps do nothing
+
+    faces.impose(slopes, kept.data());
+    for (int axis = 0; axis < shape_.last(); ++axis) run(transform_along(axis).forward);
+    if (shape_.singular()) faces.remove_mean_of_right_side();
+    run(tridiagonal_solves());
+    if (shape_.singular()) faces.remove_mean_of_solution();
+    for (int axis = shape_.last() - 1; axis >= 0; --axis) run(transform_along(axis).backward);
+    faces.restore(kept.data());
+
+    if (block.status == done) return ORVO_POISSON_OK;
+    return block.status == no_workspace ? ORVO_POISSON_NO_MEMORY : ORVO_POISSON_FAILED;
+  }
+
+ private:
+  /// The diagonal of a box is 2 + h^2 q + the eigenvalues. The solves of the sphere get q and its weights apart.
+  bool fill_coefficients(double q) {
+    const int64_t nx = shape_.intervals(0), ny = shape_.intervals(1);
+    const bool needs_y = shape_.rank() == 3 || shape_.sphere();
+    coefficients_ = work_buffer<R>(nx + 1 + (needs_y ? ny + 1 : 0));
+    if (!coefficients_) return false;
+    R *along_x = coefficients_.data(), *along_y = along_x + nx + 1;
+    for (int64_t i = 0; i <= nx; ++i) along_x[i] = static_cast<R>(shape_.eigenvalue(0, i) + (needs_y ? 0 : 2 + q));
+    for (int64_t j = 0; needs_y && j <= ny; ++j)
+      along_y[j] = static_cast<R>(shape_.sphere() ? shape_.sine(j) : 2 + q + shape_.eigenvalue(1, j));
+
+    if (shape_.rank() == 3) {
+      field_of<R>(block_.diag_x_s, block_.diag_x_d) = along_x;
+      field_of<R>(block_.diag_y_s, block_.diag_y_d) = along_y;
+    } else {
+      field_of<R>(block_.diag_s, block_.diag_d) = along_x;
+    }
+    if (shape_.sphere()) {
+      field_of<R>(block_.sph_weights_s, block_.sph_weights_d) = along_y;
+      field_of<R>(block_.sph_q_s, block_.sph_q_d) = static_cast<R>(q);
+    }
+    return true;
+  }
+
+  const steps_for_ends& steps_of(int axis) const {
+    return field_of<R>(single_steps, double_steps)[static_cast<int>(shape_.pair(axis))];
+  }
+  both_ways transform_along(int axis) const {
+    if (shape_.rank() == 2) return steps_of(0).rows_2d;
+    return axis == 0 ? steps_of(0).along_x : steps_of(1).along_y;
+  }
+  step_fn* tridiagonal_solves() const {
+    if (shape_.poles()) return field_of<R>(orvo_pdepl_s_lu_sph_2d_pp, orvo_pdepl_d_lu_sph_2d_pp);
+    if (shape_.sphere()) return field_of<R>(orvo_pdepl_s_lu_sph_2d_dd, orvo_pdepl_d_lu_sph_2d_dd);
+    return shape_.rank() == 2 ? steps_of(1).solve_2d : steps_of(2).solve_3d;
+  }
+
+  const grid_shape shape_;
+  orvo_pdepl_task_params block_{};
+  trig_tables<R> transforms_;
+  work_buffer<R> coefficients_;
+};
+
+}  // namespace
+}  // namespace orvo::poisson
+
+orvo_poisson_status orvo_poisson_prepare(const orvo_poisson_problem* problem, orvo_poisson** solver) {
+  if (solver) *solver = nullptr;
+  if (!problem || !solver || !orvo::poisson::is_legal(*problem)) return ORVO_POISSON_BAD_ARGUMENT;
+  std::unique_ptr<orvo_poisson> made;
+  if (problem->single)
+    made.reset(new orvo::poisson::solver<float>(*problem));
+  else
+    made.reset(new orvo::poisson::solver<double>(*problem));
+  if (!made) return ORVO_POISSON_NO_MEMORY;
+  const orvo_poisson_status status = made->prepare();
+  if (status == ORVO_POISSON_OK) *solver = made.release();
+  return status;
+}
+
+orvo_poisson_status orvo_poisson_solve(const orvo_poisson* solver, void* grid, const void* const slope[6]) {
+  return solver && grid ? solver->solve(grid, slope) : ORVO_POISSON_BAD_ARGUMENT;
+}
+
+void orvo_poisson_free(orvo_poisson* solver) { delete solver; }
