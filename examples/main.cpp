@@ -44,4 +44,5 @@ int main() {
   show_sparse();
   show_sparse_handle();
   show_solver();
+  show_fourier();
 }

@@ -18,3 +18,4 @@ void show_lapack();
 void show_sparse();
 void show_sparse_handle();
 void show_solver();
+void show_fourier();
