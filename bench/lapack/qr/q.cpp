@@ -42,6 +42,16 @@ static void application(const selection& chosen, char side, int64_t order, int64
                       });
 }
 
+static void share_of_dgemm(const selection& chosen, int64_t n) {
+  const int64_t lwork = ample_work(n, n);
+  const std::vector<double> tau(n, 1);
+  std::vector<double> work(lwork);
+  int64_t info;
+  chosen.beside_dgemm(
+      ("dorgqr " + std::to_string(n) + ", of dgemm").c_str(), 4.0 * n * n * n / 3, reflectors(n, n),
+      [&](double* a) { orvo_lapack_dorgqr(&n, &n, &n, a, &n, tau.data(), work.data(), &lwork, &info); });
+}
+
 int main(int argc, char** argv) {
   const selection chosen(argc, argv);
   for (const int64_t n : {20, 64, 100, 200, 1000, 4000}) generation(chosen, "dorgqr ", orvo_lapack_dorgqr, n, n);
@@ -51,4 +61,5 @@ int main(int argc, char** argv) {
   application(chosen, 'R', 2000, 2000);
   application(chosen, 'L', 2000, 1);
   application(chosen, 'L', 2000, 16);
+  share_of_dgemm(chosen, 4000);
 }
