@@ -41,13 +41,13 @@ const tuning_row getrf_row("GETRF", getrf_answer);
 /// n3 is the number of subdiagonals.
 tuning_answer gbtrf_answer(const tuning_query& q) {
   if (q.ispec != ispec::block_size) return {};
-  if (q.n3 < 16) return 1;
-  return std::min<int64_t>(q.n3, q.n3 < 256 ? 32 : 64);
+  if (q.n3 < 10) return 1;
+  return std::clamp<int64_t>(q.n3 / 10 / 8 * 8, 8, 32);  // the panels are serial, and half zeros in a narrow band
 }
 const tuning_row gbtrf_row("GBTRF", gbtrf_answer);
 
 tuning_answer geqrf_answer(const tuning_query& q) {
-  constexpr double work_for_threads = 5e5;
+  constexpr double work_for_threads = 1.5e6;
   if (q.ispec == ispec::crossover) return work_of(q) <= work_for_threads ? std::numeric_limits<int64_t>::max() : 0;
   if (q.ispec == ispec::block_size) return panel_width(q);
   return {};

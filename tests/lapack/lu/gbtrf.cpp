@@ -54,6 +54,7 @@ TYPED_TEST_SUITE(band_lu, precisions);
 TYPED_TEST(band_lu, every_road_and_shape) {
   for (const int threads : {1, 3, 8}) {
     with_threads budget(threads);
+    with_tuning panels({{"GBTRF", ispec::block_size, threads == 3 ? 16 : 33}});
     for (const band b : {band{0, 5, 1, 1},
                          {50, 50, 20, 3},
                          {201, 201, 0, 2},
@@ -65,6 +66,8 @@ TYPED_TEST(band_lu, every_road_and_shape) {
       check_gbtrf<TypeParam>(b);
     check_gbtrf<TypeParam>({230, 230, 40, 30}, {36, 100}, 37);
   }
+  with_threads budget(8);
+  check_gbtrf<TypeParam>({250, 250, 12, 30});
 }
 
 TEST(band_lu, endings) {
