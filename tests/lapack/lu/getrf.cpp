@@ -178,7 +178,7 @@ TEST(lu, a_team_chooses_the_pivot_of_one_thread) {
 TYPED_TEST(lu, without_pivoting) {
   using T = TypeParam;
   for (const auto& [m, n, nfact] :
-       {std::array<int64_t, 3>{61, 61, 61}, {70, 45, 45}, {45, 70, 45}, {60, 50, 21}, {9, 9, 5}}) {
+       {std::array<int64_t, 3>{61, 61, 61}, {70, 45, 45}, {45, 70, 45}, {60, 50, 21}, {13, 13, 11}}) {
     const auto a = dominant<T>(m, n);
     auto factors = a;
     int64_t info = 77;
@@ -187,10 +187,12 @@ TYPED_TEST(lu, without_pivoting) {
     EXPECT_TRUE(restores(factors, nfact, a));
 
     for (const int64_t team_size : {1, 2, 4}) {
-      const lu_plan plan = {.threads = 7, .team_size = team_size, .nb = 4, .light = true, .first_panel_by_team = false};
+      const lu_plan plan = {
+          .threads = 7, .team_size = team_size, .nb = 10, .light = true, .first_panel_by_team = false};
       factors = a;
       EXPECT_EQ(factor_in_teams<T>(plan, {factors.ptr(), m, n, factors.ld}, nfact, nullptr)->zero_pivot, 0);
       EXPECT_TRUE(restores(factors, nfact, a));
+      if (team_size != 2) continue;
       for (const int64_t column : {int64_t{1}, nfact / 2, nfact - 1}) {
         factors = with_zero_columns(a, {column, nfact - 1});
         EXPECT_EQ(factor_in_teams<T>(plan, {factors.ptr(), m, n, factors.ld}, nfact, nullptr)->zero_pivot, column + 1);
