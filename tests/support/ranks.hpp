@@ -28,13 +28,19 @@ class with_awkward_messages {
   orvo_cluster_answers answers_ = orvo_cluster_seam;
 };
 
-/// Runs call() on all ranks while allocation 0, step, 2 step, ... of rank `victim` fails, until it asks for no more
-/// than that. After each run check(whether one failed) looks at the result. No run may keep memory or communicators.
+/// Which allocations are to fail: all of the first ones, and then every step-th
+struct allocation_sample {
+  int64_t first = 0, step = 1;
+};
+
+/// Runs call() on all ranks while one allocation of rank `victim` fails, each of the sample in turn, until it asks for
+/// no more than that. After each run check(whether one failed) looks at the result. No run may keep memory or
+/// communicators.
 template <class Call, class Check>
-void with_failing_allocations_on(const cluster::communicator& comm, int victim, int64_t step, Call&& call,
+void with_failing_allocations_on(const cluster::communicator& comm, int victim, allocation_sample sample, Call&& call,
                                  Check&& check) {
   with_core core;
-  for (int64_t n = 0;; n += step) {
+  for (int64_t n = 0;; n += n < sample.first ? 1 : sample.step) {
     SCOPED_TRACE(testing::Message() << "allocation " << n << " of rank " << victim);
     const int64_t blocks = core->live_blocks, communicators = orvo_cluster_seam.live_communicators;
     core->allocations = 0;
