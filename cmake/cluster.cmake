@@ -40,3 +40,13 @@ if(ORVO_TESTS)
     endif()
   endforeach()
 endif()
+
+# The benchmarks' peer is MUMPS over the same MPI; CHOLMOD counts operations. bench/run installs them.
+foreach(name IN LISTS bench_names)
+  if(name MATCHES "^front/cluster/" AND ORVO_SUITESPARSE_INCLUDE)
+    string(REPLACE "/" "." target bench.${name})
+    target_include_directories(${target} SYSTEM PRIVATE ${ORVO_SUITESPARSE_INCLUDE})
+    target_link_libraries(${target} PRIVATE cholmod dmumps zmumps)
+    orvo_needs_mpi(${target})
+  endif()
+endforeach()

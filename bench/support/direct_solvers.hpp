@@ -95,6 +95,8 @@ class cholmod_solver {
     factor_ = cholmod_analyze_p(&a_, order_.empty() ? nullptr : order_.data(), nullptr, 0, &common_);
     insist(factor_, "CHOLMOD's analysis");
   }
+  /// Of a factorization in the order that was analysed, without any stored zeros
+  double operations() const { return common_.fl; }
   void factor() { insist(cholmod_factorize(&a_, factor_, &common_) && common_.status == 0, "CHOLMOD's factorization"); }
   /// Returns x, which it keeps between solves like its work arrays.
   const double* solve(int64_t nrhs, const double* b) {
