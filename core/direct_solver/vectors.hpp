@@ -2,6 +2,8 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
+#include <type_traits>
 
 #include "core/types.hpp"
 
@@ -34,6 +36,19 @@ real_of<T> orvo_pds_cnorm2(int64_t n, const T* x) {
   for (int64_t i = 0; i < n; ++i) sum += std::norm(x[i]);
   return sum;
 }
+
+/// The largest of numbers without a sign; a NaN is above all. It compares their bit patterns, which are in the same
+/// order and let a loop run in vector registers.
+template <class R>
+class running_max {
+ public:
+  void include(R size) { bits_ = std::max(bits_, std::bit_cast<pattern>(size)); }
+  R get() const { return std::bit_cast<R>(bits_); }
+
+ private:
+  using pattern = std::conditional_t<sizeof(R) == sizeof(int64_t), int64_t, int32_t>;
+  pattern bits_ = 0;
+};
 
 enum class percent_line { open = -1, step = 1 };
 

@@ -4,6 +4,7 @@
 
 #include <mutex>
 
+#include "core/direct_solver/vectors.hpp"
 #include "core/serv/split.hpp"
 #include "front/array.hpp"
 #include "services/team.hpp"
@@ -22,20 +23,15 @@ void over_rows(int64_t n, int64_t threads, Body&& body) {
 /// The largest size(i) of n rows, a NaN counting as infinite
 template <class R, class Size>
 R largest_over_rows(int64_t n, int64_t threads, Size&& size) {
-  constexpr R infinite = std::numeric_limits<R>::infinity();
-  R largest = 0;
+  pds::running_max<R> largest;
   std::mutex lock;
   over_rows(n, threads, [&](range rows) {
-    R mine = 0;
-#pragma omp simd reduction(max : mine)
-    for (int64_t i = rows.first; i < rows.last; ++i) {
-      const R value = size(i);
-      mine = std::max(mine, value < infinite ? value : infinite);
-    }
+    pds::running_max<R> mine;
+    for (int64_t i = rows.first; i < rows.last; ++i) mine.include(std::abs(size(i)));  // a NaN may have a sign
     const std::lock_guard guard(lock);
-    largest = std::max(largest, mine);
+    largest.include(mine.get());
   });
-  return largest;
+  return std::isnan(largest.get()) ? std::numeric_limits<R>::infinity() : largest.get();
 }
 
 /// The residuals of a few columns, and their sizes

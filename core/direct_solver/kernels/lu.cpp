@@ -8,14 +8,12 @@ namespace {
 /// y -= x factor; returns the largest magnitude of the result.
 template <class T>
 real_of<T> subtract_and_measure(int64_t n, const T* __restrict x, T factor, T* __restrict y) {
-  real_of<T> largest = 0;
-#pragma omp simd reduction(max : largest)
+  running_max<real_of<T>> largest;
   for (int64_t i = 0; i < n; ++i) {
     y[i] -= x[i] * factor;
-    const real_of<T> size = magnitude(y[i]);
-    largest = size > largest ? size : largest;
+    largest.include(magnitude(y[i]));
   }
-  return largest;
+  return largest.get();
 }
 
 /// The first column that holds the largest magnitude seen

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "core/direct_solver/kernels/kernels.hpp"
+#include "core/direct_solver/vectors.hpp"
 
 namespace orvo::pds {
 
@@ -64,16 +65,12 @@ class pair_inverse {
   T c_, a_, first_, second_;
 };
 
-/// The largest magnitude among n values; NaNs are passed over or returned.
+/// The largest magnitude among n values, or a NaN among them
 template <class T>
 real_of<T> largest_magnitude(int64_t n, const T* x) {
-  real_of<T> largest = 0;
-#pragma omp simd reduction(max : largest)
-  for (int64_t i = 0; i < n; ++i) {
-    const real_of<T> size = magnitude(x[i]);
-    largest = size > largest ? size : largest;
-  }
-  return largest;
+  running_max<real_of<T>> largest;
+  for (int64_t i = 0; i < n; ++i) largest.include(magnitude(x[i]));
+  return largest.get();
 }
 
 /// The first of n values that has this magnitude, or else the last one
