@@ -41,7 +41,8 @@ int64_t orvo_pds_getc2(int64_t n, T* a, int64_t lda, I* row_pivots, I* col_pivot
   for (int64_t k = 0; k < n; ++k) {
     T* const x = column(k);
     if (best.column != k) std::swap_ranges(x, x + n, column(best.column));
-    const int64_t row = k + position_of(best.size, n - k, x + k);
+    // Measured again: the compiler may round the value that it stores otherwise than the one that it has measured.
+    const int64_t row = k + position_of(largest_magnitude(n - k, x + k), n - k, x + k);
     if (row != k)
       for (int64_t j = 0; j < n; ++j) std::swap(column(j)[k], column(j)[row]);
     col_pivots[k] = static_cast<I>(best.column + 1);
