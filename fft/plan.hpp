@@ -5,6 +5,7 @@
 #include <span>
 
 #include "core/fft/node.hpp"
+#include "core/serv/processor_codes.hpp"
 #include "services/split.hpp"
 
 namespace orvo::fft {
@@ -19,8 +20,8 @@ constexpr bool wants_four_step(const orvo_dft_descriptor& node, int cpu_code) {
   if (node.not_power_of_two) return true;
 
   const bool single = node.precision == single_precision;
-  if (cpu_code == 5 && threads == 2 && node.length <= (single ? 8192 : 4096)) return false;
-  const bool old_processor = cpu_code < 4 && (threads == 2 || threads == 4 || threads == 8);
+  if (cpu_code == cpu_avx2 && threads == 2 && node.length <= (single ? 8192 : 4096)) return false;
+  const bool old_processor = cpu_code < cpu_avx && (threads == 2 || threads == 4 || threads == 8);
   return single || !old_processor || node.placement == in_place || node.length > (int64_t{1} << 26);
 }
 

@@ -32,7 +32,7 @@ void backward_3d(call<R>& c, const box<R>& data) {
   work_buffer<R> compact;
   view<R> spectrum = data.from;
   if (c.first.placement == out_of_place || !rows_coincide(data, backward)) {
-    compact = work_buffer<R>(2 * data.points(), orvo_serv_cpu_detect() == 4 ? 4096 : 256);
+    compact = work_buffer<R>(2 * data.points(), orvo_serv_cpu_detect() == cpu_avx ? 4096 : 256);
     if (!compact) return c.note(no_memory);
     spectrum = dense_view(compact.data(), data.extent, 2);
   }

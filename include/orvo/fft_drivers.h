@@ -18,14 +18,13 @@ typedef struct orvo_cfft_descriptor orvo_cfft_descriptor;           /* a line sp
 /* Fills the node's table of thread services, unless its first slot is set. */
 ORVO_API void orvo_dft_bless_node_omp(orvo_dft_descriptor* node);
 
-/* X(precision letter, real type, kind, ranks): complex or real data, one dimension or any number */
-#define ORVO_DFT_FOR_EACH_COMMIT(X)                                                                           \
-  X(s, float, c2c, 1d)                                                                                        \
-  X(s, float, c2c, md)                                                                                        \
-  X(s, float, r2c, 1d) X(s, float, r2c, md) X(d, double, c2c, 1d) X(d, double, c2c, md) X(d, double, r2c, 1d) \
-      X(d, double, r2c, md)
+// X(precision letter, real type, kind, ranks)
+#define ORVO_DFT_FOR_EACH_RANKS(X, p, R, kind) X(p, R, kind, 1d) X(p, R, kind, md)
+#define ORVO_DFT_FOR_EACH_KIND(X, p, R) ORVO_DFT_FOR_EACH_RANKS(X, p, R, c2c) ORVO_DFT_FOR_EACH_RANKS(X, p, R, r2c)
+#define ORVO_DFT_FOR_EACH_COMMIT(X) ORVO_DFT_FOR_EACH_KIND(X, s, float) ORVO_DFT_FOR_EACH_KIND(X, d, double)
 
-/* commit_descriptor puts a new node with the record's configuration behind it, commits that, and sets the record's
+/* For complex (c2c) or real (r2c) data of one dimension (1d) or of any number (md):
+ * commit_descriptor puts a new node with the record's configuration behind it, commits that, and sets the record's
  * compute entries. Of the scales of the dimensions only the first that isn't 1 counts.
  * commit_node builds the chain of nodes, chooses the four-step scheme where it fits, and has the plans made. */
 #define ORVO_DECLARE(p, R, kind, ranks)                                                                         \

@@ -13,12 +13,13 @@ ORVO_BEGIN_DECLS
 
 typedef struct orvo_pdepl_task_params orvo_pdepl_task_params;
 
-/* X(precision letter, real type, ends) for the conditions at the two ends of a line, position 0 first: d a given value,
- * n a given slope, p periodic */
+// X(precision letter, real type, ends)
 #define ORVO_PDEPL_FOR_EACH_PAIR(X, p, R) X(p, R, dd) X(p, R, dn) X(p, R, nd) X(p, R, nn) X(p, R, pp)
 #define ORVO_PDEPL_FOR_EACH_STEP(X) ORVO_PDEPL_FOR_EACH_PAIR(X, s, float) ORVO_PDEPL_FOR_EACH_PAIR(X, d, double)
 
-/* ft and inv_ft: the sine or cosine transform, and its inverse, along x in two dimensions, and along x or y in three.
+/* The last two letters are the conditions at the ends of a line, position 0 first: d a given value, n a given slope,
+ * p periodic.
+ * ft and inv_ft: the sine or cosine transform, and its inverse, along x in two dimensions, and along x or y in three.
  * lu: the tridiagonal solves along the last axis. */
 #define ORVO_DECLARE(p, R, pair)                                                             \
   ORVO_API int64_t orvo_pdepl_##p##_ft_2d_##pair(const orvo_pdepl_task_params* block);       \
