@@ -15,7 +15,13 @@ struct row_sorter {
   Size b;
 
   void sort(range r) const {
-    if (r.size() <= short_row) return insert_each(r);
+    if (r.size() <= short_row) {
+      if (b == 1)
+        place_by_rank(columns + r.first, values + r.first, static_cast<I>(r.size()));
+      else
+        insert_each(r);
+      return;
+    }
     const int64_t middle = r.first + r.size() / 2;
     sort({r.first, middle});
     sort({middle, r.last});
@@ -23,6 +29,21 @@ struct row_sorter {
   }
 
   T* block(int64_t p) const { return values + p * b * b; }
+
+  /// Single elements. Counting those that go before each one has no branch to mispredict, and runs in vectors.
+  static void place_by_rank(I* columns, T* values, I n) {
+    I old_columns[short_row];
+    T old_values[short_row];
+    std::copy_n(columns, n, old_columns);
+    std::copy_n(values, n, old_values);
+    for (I p = 0; p < n; ++p) {
+      const I column = old_columns[p];
+      I rank = 0;
+      for (I q = 0; q < n; ++q) rank += old_columns[q] <= (q < p ? column : column - 1) ? 1 : 0;
+      columns[rank] = column;
+      values[rank] = old_values[p];
+    }
+  }
 
   void insert_each(range r) const {
     for (int64_t p = r.first + 1; p < r.last; ++p)
