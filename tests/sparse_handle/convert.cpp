@@ -83,8 +83,8 @@ TYPED_TEST(Convert, BetweenTheCallersRowsAndColumns) {
   const I n = 40;
   const auto m = sparse_matrix<T>::random(n, n);
   auto by_column = m, by_row = with_op(ORVO_SPARSE_CONJUGATE_TRANSPOSED, transpose(m));
-  std::ranges::stable_sort(by_column.entries, {}, &sparse_matrix<T>::entry::row);
-  std::ranges::stable_sort(by_row.entries, {}, &sparse_matrix<T>::entry::col);
+  sort_by(by_column.entries, &sparse_matrix<T>::entry::row);
+  sort_by(by_row.entries, &sparse_matrix<T>::entry::col);
   auto csr = to_csr<I>(m, 1), csc = to_csr<I>(m, 7);
   const auto convert = [&](I direction, I job, I conjugate) {
     const I control[] = {direction, 1, 0, 0, 0, job};

@@ -114,7 +114,7 @@ TEST(Levels, FollowTheLongestChainOfEachRow) {
             changed = true;
           }
       std::iota(rows.begin(), rows.end(), 0);
-      std::stable_sort(rows.begin(), rows.end(), [&](I i, I j) { return level[i] < level[j]; });
+      sort_by(rows, [&](I i) { return level[i]; });
 
       const auto& found = *(op == ORVO_SPARSE_PLAIN ? a.record().prepared_n : a.record().prepared_t)->levels(part.fill);
       ASSERT_EQ(found.levels, level[rows.back()] + 1);

@@ -58,8 +58,8 @@ TYPED_TEST(SparseSparse, Sums) {
         auto x = sparse_matrix<T>::random(rows, 30, 1, 0.2),
              y = with_op(op, sparse_matrix<T>::random(rows, 30, 2, 0.2));
         if (sorted) {
-          std::ranges::stable_sort(x.entries, {}, &sparse_matrix<T>::entry::col);
-          std::ranges::stable_sort(y.entries, {}, &sparse_matrix<T>::entry::col);
+          sort_by(x.entries, &sparse_matrix<T>::entry::col);
+          sort_by(y.entries, &sparse_matrix<T>::entry::col);
         }
         const wrapped<T, I> a(x, left), b(y, right);
         const owned_handle c = made_by([&](orvo_sparse** made) { return orvo_sparse_sum(a, op, &alpha, b, made); });

@@ -3,6 +3,7 @@
 
 #include <omp.h>
 
+#include <functional>
 #include <map>
 
 #include "front/sparse/layer.hpp"
@@ -205,6 +206,15 @@ sparse_matrix<T> solvable(int64_t n, double fill = 0.3) {
   m.dominate_diagonal();
   for (int64_t i = 0; i < n; i += 3) m.entries.push_back({i, i, T(0.5)});
   return m;
+}
+
+/// Stable
+template <class Item, class Key>
+void sort_by(std::vector<Item>& items, Key key) {
+  std::multimap<int64_t, Item> ordered;
+  for (const Item& item : items) ordered.emplace(std::invoke(key, item), item);
+  items.clear();
+  for (const auto& keyed : ordered) items.push_back(keyed.second);
 }
 
 // --- matrices that the library has made
