@@ -43,15 +43,20 @@ ORVO_CORE_API void orvo_blas_xtrsv(char uplo, char trans, char diag, int64_t n, 
 
 // The parts of these operations that one thread of a team computes; pointers and sizes are those of the whole.
 
-/// What the stored elements of some columns add to y = alpha A x + y, each in both of its places; x and y contiguous
+/// What the stored elements of some columns add to y = alpha A x + y, each in both of its places; x and y contiguous.
+/// A complex A is Hermitian, and the imaginary parts of its diagonal are not read.
 template <class T>
 ORVO_CORE_API void orvo_blas_xsymv_kernel(char uplo, int64_t n, orvo::range columns, T alpha, const T* a, int64_t lda,
                                           const T* x, T* y);
+/// The same in packed storage
+template <class T>
+ORVO_CORE_API void orvo_blas_xspmv_kernel(char uplo, int64_t n, orvo::range columns, T alpha, const T* ap, const T* x,
+                                          T* y);
 /// Some columns of xsyr
 template <class T>
 ORVO_CORE_API void orvo_blas_xsyr_in_thread(char uplo, int64_t n, orvo::range columns, T alpha, const T* x,
                                             int64_t incx, T* a, int64_t lda);
-/// Some columns of xsyr2
+/// Some columns of xsyr2; for complex types of A = alpha x y^H + conj(alpha) y x^H + A, whose diagonal comes out real
 template <class T>
 ORVO_CORE_API void orvo_blas_xsyr2_in_thread(char uplo, int64_t n, orvo::range columns, T alpha, const T* x,
                                              int64_t incx, const T* y, int64_t incy, T* a, int64_t lda);

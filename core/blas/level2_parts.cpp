@@ -14,61 +14,78 @@ constexpr range stored_rows(char uplo, int64_t n, int64_t j) {
   return upper(uplo) == 'U' ? range{0, j + 1} : range{j, n};
 }
 
-/// y = alpha A x + y and v = alpha A^T u + v for a few columns and n rows; each element of A is read once.
+/// y = alpha A x + y and v = alpha A^H u + v for some rows of a few columns; each element of A is read once.
 template <int columns, class T>
-void multiply_both_ways(int64_t n, T alpha, const T* a, int64_t lda, const T* x, T* y, const T* u, T* v) {
+void multiply_both_ways(range rows, T alpha, const T* const* a, const T* x, T* y, const T* u, T* v) {
+  using R = real_of<T>;
   T factor[columns], single[columns] = {};
-  lanes<T> sum[columns] = {};
+  lanes<R> sum[columns] = {};
+  [[maybe_unused]] lanes<R> crossed[columns] = {};  // (re a im u, im a re u)
   for (int c = 0; c < columns; ++c) factor[c] = alpha * x[c];
-  int64_t i = 0;
+  int64_t i = rows.first;
   constexpr int64_t ahead = 1024 / sizeof(T);  // the processor doesn't foresee the next page
-  for (; i + lane_count<T> <= n; i += lane_count<T>) {
+  for (; i + pack<T>::size <= rows.last; i += pack<T>::size) {
     pack<T> result = pack<T>::load(y + i);
-    const lanes<T> ui = load_lanes<T>(u + i);
+    const lanes<R> ui = pack<T>::load(u + i).v;
     for (int c = 0; c < columns; ++c) {
-      prefetch(a + i + c * lda + ahead);
-      const lanes<T> element = load_lanes<T>(a + i + c * lda);
-      result.v += factor[c] * element;
-      sum[c] += element * ui;
+      prefetch(a[c] + i + ahead);
+      const pack<T> element = pack<T>::load(a[c] + i);
+      result = multiply_add(factor[c], element, result);
+      sum[c] += element.v * ui;
+      if constexpr (is_complex<T>) crossed[c] += element.v * exchange_parts<R>(ui);
     }
     result.store(y + i);
   }
-  for (; i < n; ++i)
+  for (; i < rows.last; ++i)
     for (int c = 0; c < columns; ++c) {
-      y[i] += factor[c] * a[i + c * lda];
-      single[c] += a[i + c * lda] * u[i];
+      y[i] += factor[c] * a[c][i];
+      single[c] += conjugate(a[c][i]) * u[i];
     }
   for (int c = 0; c < columns; ++c) {
-    for (int64_t k = 0; k < lane_count<T>; ++k) single[c] += sum[c][k];
+    for (int64_t k = 0; k < lane_count<R>; ++k) single[c] += sum[c][k];
+    if constexpr (is_complex<T>)
+      for (int64_t k = 0; k < lane_count<R>; k += 2) single[c] += T(0, crossed[c][k] - crossed[c][k + 1]);
     v[c] += alpha * single[c];
   }
+}
+
+/// column(j) is where row 0 of column j is, or would be.
+template <class T, class Column>
+void multiply_columns(char uplo, int64_t n, range columns, T alpha, Column column, const T* x, T* y) {
+  constexpr int width = 4;
+  in_blocks(columns, width, [&](range block) {
+    const T* a[width];
+    for (int64_t j = block.first; j < block.last; ++j) {  // the triangle on the diagonal
+      const T* stored = a[j - block.first] = column(j);
+      const range rows = overlap(stored_rows(uplo, n, j), block);
+      for (int64_t i = rows.first; i < rows.last; ++i) {
+        if (i == j) {
+          y[j] += alpha * std::real(stored[j]) * x[j];
+        } else {
+          y[i] += alpha * stored[i] * x[j];
+          y[j] += alpha * conjugate(stored[i]) * x[i];
+        }
+      }
+    }
+    const range rest = upper(uplo) == 'U' ? range{0, block.first} : range{block.last, n};
+    if (block.size() == width) return multiply_both_ways<width>(rest, alpha, a, x + block.first, y, x, y + block.first);
+    for (int64_t j = block.first; j < block.last; ++j)
+      multiply_both_ways<1>(rest, alpha, a + (j - block.first), x + j, y, x, y + j);
+  });
 }
 
 }  // namespace
 
 template <class T>
 void orvo_blas_xsymv_kernel(char uplo, int64_t n, range columns, T alpha, const T* a, int64_t lda, const T* x, T* y) {
-  constexpr int width = 4;
-  for (int64_t first = columns.first; first < columns.last; first += width) {
-    const range block{first, std::min(first + width, columns.last)};
-    for (int64_t j = block.first; j < block.last; ++j) {  // the triangle on the diagonal
-      const range rows = overlap(stored_rows(uplo, n, j), block);
-      for (int64_t i = rows.first; i < rows.last; ++i) {
-        const T element = alpha * a[i + j * lda];
-        y[i] += element * x[j];
-        if (i != j) y[j] += element * x[i];
-      }
-    }
-    const range rest = upper(uplo) == 'U' ? range{0, block.first} : range{block.last, n};
-    const auto multiply = [&]<int count>(std::integral_constant<int, count>, int64_t j) {
-      multiply_both_ways<count>(rest.size(), alpha, a + rest.first + j * lda, lda, x + j, y + rest.first,
-                                x + rest.first, y + j);
-    };
-    if (block.size() == width)
-      multiply(std::integral_constant<int, width>{}, first);
-    else
-      for (int64_t j = block.first; j < block.last; ++j) multiply(std::integral_constant<int, 1>{}, j);
-  }
+  const auto column = [=](int64_t j) { return a + j * lda; };
+  multiply_columns(uplo, n, columns, alpha, column, x, y);
+}
+
+template <class T>
+void orvo_blas_xspmv_kernel(char uplo, int64_t n, range columns, T alpha, const T* ap, const T* x, T* y) {
+  const auto column = [=](int64_t j) { return ap + (upper(uplo) == 'U' ? j * (j + 1) : j * (2 * n - j - 1)) / 2; };
+  multiply_columns(uplo, n, columns, alpha, column, x, y);
 }
 
 template <class T>
@@ -90,11 +107,20 @@ void orvo_blas_xsyr2_in_thread(char uplo, int64_t n, range columns, T alpha, con
   x = orvo_blas_l1_part_base(x, 0, 1, n, incx);
   y = orvo_blas_l1_part_base(y, 0, 1, n, incy);
   for (int64_t j = columns.first; j < columns.last; ++j) {
-    const T along_x = alpha * y[j * incy], along_y = alpha * x[j * incx];
-    if (along_x == 0 && along_y == 0) continue;
+    const T along_x = alpha * conjugate(y[j * incy]), along_y = conjugate(alpha * x[j * incx]);
     T* column = a + j * lda;
-    const range rows = stored_rows(uplo, n, j);
-    for (int64_t i = rows.first; i < rows.last; ++i) column[i] += along_x * x[i * incx] + along_y * y[i * incy];
+    if (along_x != T(0) || along_y != T(0)) {
+      const range rows = stored_rows(uplo, n, j);
+      int64_t i = rows.first;
+      if (incx == 1 && incy == 1)
+        for (; i + pack<T>::size <= rows.last; i += pack<T>::size) {
+          const pack<T> half = multiply_add(along_x, pack<T>::load(x + i), pack<T>::load(column + i));
+          multiply_add(along_y, pack<T>::load(y + i), half).store(column + i);
+        }
+      for (; i < rows.last; ++i)
+        column[i] = multiply_add(along_y, y[i * incy], multiply_add(along_x, x[i * incx], column[i]));
+    }
+    if constexpr (is_complex<T>) column[j].imag(0);
   }
 }
 
@@ -116,11 +142,12 @@ void orvo_blas_xtrmv_in_thread(char uplo, char trans, char diag, int64_t n, rang
                     incx);
 }
 
-#define INSTANTIATE(p, T) \
+#define INSTANTIATE(p, T)                                                                                              \
+  template void orvo_blas_xsymv_kernel(char, int64_t, range, T, const T*, int64_t, const T*, T*);                      \
+  template void orvo_blas_xspmv_kernel(char, int64_t, range, T, const T*, const T*, T*);                               \
+  template void orvo_blas_xsyr2_in_thread(char, int64_t, range, T, const T*, int64_t, const T*, int64_t, T*, int64_t); \
   template void orvo_blas_xtrmv_in_thread(char, char, char, int64_t, range, const T*, int64_t, const T*, T*, int64_t);
 ORVO_FOR_EACH_PRECISION(INSTANTIATE)
-#define INSTANTIATE_REAL(p, T)                                                                     \
-  template void orvo_blas_xsymv_kernel(char, int64_t, range, T, const T*, int64_t, const T*, T*);  \
-  template void orvo_blas_xsyr_in_thread(char, int64_t, range, T, const T*, int64_t, T*, int64_t); \
-  template void orvo_blas_xsyr2_in_thread(char, int64_t, range, T, const T*, int64_t, const T*, int64_t, T*, int64_t);
+#define INSTANTIATE_REAL(p, T) \
+  template void orvo_blas_xsyr_in_thread(char, int64_t, range, T, const T*, int64_t, T*, int64_t);
 ORVO_FOR_EACH_REAL(INSTANTIATE_REAL)

@@ -15,12 +15,15 @@
 #define ORVO_LAPACK_H
 
 #include "orvo/lapack/auxiliary.h"
+#include "orvo/lapack/bidiagonal.h"
 #include "orvo/lapack/cholesky.h"
 #include "orvo/lapack/lu.h"
 #include "orvo/lapack/q.h"
 #include "orvo/lapack/qr.h"
 #include "orvo/lapack/solve.h"
+#include "orvo/lapack/tridiagonal.h"
 
 #define ORVO_LAPACK_STOPPED (-1002)
+#define ORVO_LAPACK_NO_MEMORY (-100)
 
 #endif
