@@ -91,6 +91,15 @@ struct rank_pieces {
 struct row_origins {
   int64_t leaves = 0, separators = 0;
   int64_t first_separator = 0;
+
+  /// From the two entries of the rank's orvo_pds_share_info, and the tree table
+  template <class I>
+  static row_origins of(const pds::factor_structure<I>& f, const I* tree, int64_t tree_leaves, int64_t leaf_row_start,
+                        int64_t leaf_row_count) {
+    const range top = pds::load_pair(tree, tree_leaves);
+    const int64_t first = top.empty() ? f.num_supernodes + 1 : top.first;
+    return {leaf_row_start - 1, f.super_rows_start[first - 1] - 1 - leaf_row_count, first};
+  }
 };
 
 /// Owns nothing. T may be const. `values.u_values` is null without U.

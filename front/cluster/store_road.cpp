@@ -14,6 +14,8 @@ bool works_in_quarters(const job& agreed) { return agreed.comm.size() == 2 && ag
 template <class T, class I>
 store_road<T, I>::store_road(const job& agreed) : job_(agreed) {
   const int64_t one_a_rank = std::bit_ceil(static_cast<unsigned>(agreed.comm.size()));
+  store.l_factors = &l_factor;
+  store.u_factors = &u_factor;
   leaves = works_in_quarters(agreed) ? 8 : std::min(one_a_rank, pds::most_leaves);
 }
 

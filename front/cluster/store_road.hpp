@@ -4,6 +4,8 @@
 
 #include <optional>
 
+#include "core/cluster/rank_store.hpp"
+#include "core/serv/work_buffer.hpp"
 #include "front/cluster/road.hpp"
 #include "front/solver/analysis/analysis.hpp"
 
@@ -13,6 +15,8 @@ template <class T, class I>
 class store_road final : public road<T> {
  public:
   explicit store_road(const job& agreed);
+  ~store_road() override { release_store(store); }
+  store_road(const store_road&) = delete;
 
   void analyse(const orvo_solver_matrix& a) override;
   void factor(const T* values) override;
@@ -26,14 +30,35 @@ class store_road final : public road<T> {
   solver::scaling<T> scales;
   solver::analysis<I> plan;
   array<I> panel_bounds, tree_ranks;  // the map, as the factorization will compute it
+  work_buffer<T> l_values, u_values;  // its own pieces; from the first factorization on, as are the pivots
+  work_buffer<I> col_factor_data, col_fct_data;
+
+  // On the other ranks only, filled by the factorization
+  T *l_factor = nullptr, *u_factor = nullptr;  // the store's two tables, of one entry each
+  rank_store<T, I> store = {};
+
+  /// Of rank 0's analysis; on all ranks from the first factorization on
+  struct {
+    int64_t n, num_supernodes;
+    int64_t variable_blocks;
+    int64_t block_size, work_blocks;  // as the factorization takes them
+  } sizes = {};
 
  private:
   void count_columns(const solver::compressed_rows<I>& graph, const I* perm, const I* inverse, const I* parent,
                      I* counts) const;
   void map_to_ranks();
   void publish();
+  void prepare_factor();
 
   const job& job_;
+
+  // Rank 0's further arguments of the factorization
+  array<int64_t> target_start_;
+  array<I> target_super_, target_len_;
+  work_buffer<int64_t> row_maps_, rel_rows_;
+  work_buffer<T> work_;
+  work_buffer<I> super_done_;
 };
 
 }  // namespace orvo::cluster
