@@ -91,8 +91,7 @@ struct orvo_cpds_solver_struct {
   I *upd_in_src, *upd_in_len;
   int64_t upd_out_size, upd_in_size;
 
-  // ---- by columns: value |src| of g_values goes to place dst of the whole factor; src < 0 if Hermitian A conjugates
-  // it
+  // ---- by columns: value |src| of g_values goes to place dst of the whole factor; a negative src conjugates
   int64_t *l_map_dst, *u_map_dst;
   I *l_map_src, *u_map_src;
   I *l_map_ptr, *u_map_ptr;

@@ -69,8 +69,8 @@ ORVO_PDS_FOR_EACH_COPY(ORVO_CPDS_DECLARE_VALUES)
 ORVO_PDS_FOR_EACH_COPY(ORVO_CPDS_DECLARE_PIECES)
 
 /* amuxy_czovuvod, c_amuxy_czovuvod: Y = A X on rank 0, which has X. All ranks have all of A, from 1; for an even mtype
- * its upper triangle. They share the rows of one vector, or else the columns; x and y are work space on the others, n
- * for one vector and else n (nrhs / nprocs + 1), and so are n values of `work`. error: 0, or -2 on all ranks.
+ * its upper triangle. They share the rows of one vector, or else the columns. On the others x and y are work space: n
+ * values for one vector, else n (nrhs / ranks + 1). nprocs and work are not used. error: 0, or -2 on all ranks.
  * Rank 0 opens by broadcasting the integer 1, of the index type, which the others must receive before they enter. */
 #define ORVO_CPDS_DECLARE_PRODUCT(name, T, I)                                                                    \
   ORVO_API void name(I* error, const I* n, const I* nrhs, const I* mtype, const I* nprocs, const void* unused_6, \

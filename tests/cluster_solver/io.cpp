@@ -207,6 +207,28 @@ TEST(product, equals_a_plain_loop) {
   });
 }
 
+TEST(product, fails_on_all_ranks_without_memory) {
+  on_ranks({3}, [](const communicator& comm) {
+    const sparse_system<double> system = matrix_of_rank<double>(order, 0);
+    const caller_matrix<double> a(system, {1, false, 1});
+    const int32_t n = order, one = 1, mtype = 11, ranks = comm.size(), number = comm.number();
+    std::vector<double> x(n, 1), y;
+    int32_t error, word, failures = 0;
+    const auto multiply = [&] {
+      y.assign(n, 0);
+      if (comm.rank() != 0) comm.bcast(&word, 1);
+      layer_calls<double, int32_t>::product(&error, &n, &one, &mtype, &ranks, nullptr, a.start.data(), a.columns.data(),
+                                            a.values.data(), x.data(), y.data(), nullptr, &number);
+    };
+    with_failing_allocations_on(comm, 1, {}, multiply, [&](bool failed) {
+      EXPECT_TRUE(same_on_all<int32_t>(comm, {error}));
+      EXPECT_TRUE(error == 0 ? comm.rank() != 0 || y == system.times(x) : failed && error == -2);
+      if (error != 0) ++failures;
+    });
+    EXPECT_GT(failures, 0);
+  });
+}
+
 TEST(product, has_row_bounds_that_ascend) {
   const struct {
     std::vector<int> lengths;
