@@ -1,0 +1,62 @@
+// Tuning answers of the reductions to tridiagonal and bidiagonal form. n1 is the order, or the number of rows.
+#include <limits>
+
+#include "core/lapack/tuning.hpp"
+
+namespace orvo {
+namespace {
+
+/// Below this order a product with the matrix is too short for a region of its own.
+constexpr int64_t least_threaded_order = 400;
+constexpr int64_t unblocked_order = 128;
+/// The question for the scheme of a panel; 0 chooses the one that leaves more to the calling thread.
+constexpr int64_t scheme = 19;
+
+/// Without an order, the crossover is the least order that takes threads. Panels are narrow, since the calling thread's
+/// share of a step grows with their width.
+tuning_answer sytrd_answer(const tuning_query& q) {
+  if (q.ispec == ispec::crossover) return q.n1 < 0 ? least_threaded_order : unblocked_order;
+  if (q.ispec == ispec::block_size) return 16;
+  if (q.ispec == ispec::least_block_size) return 2;
+  return std::nullopt;
+}
+const tuning_row sytrd_row("SYTRD", sytrd_answer);
+
+/// The crossover is an upper limit: the largest order that takes threads.
+tuning_answer latrd_answer(const tuning_query& q) {
+  if (q.ispec == ispec::crossover) return q.n1 < least_threaded_order ? 0 : std::numeric_limits<int64_t>::max();
+  if (q.ispec == scheme) return 1;
+  return std::nullopt;
+}
+const tuning_row latrd_row("LATRD", latrd_answer);
+
+tuning_answer sytd2_answer(const tuning_query& q) {
+  if (q.ispec == ispec::crossover) return unblocked_order;
+  return std::nullopt;
+}
+const tuning_row sytd2_row("SYTD2", sytd2_answer);
+
+tuning_answer sptrd_answer(const tuning_query& q) {
+  if (q.ispec == ispec::block_size) return 32;
+  return std::nullopt;
+}
+const tuning_row sptrd_row("SPTRD", sptrd_answer);
+
+/// The crossover counts columns. The block size is the number of them in one product of a thread.
+tuning_answer labrd_answer(const tuning_query& q) {
+  if (q.ispec == ispec::crossover) return 200;
+  if (q.ispec == ispec::block_size) return 64;
+  if (q.ispec == scheme) return 1;
+  return std::nullopt;
+}
+const tuning_row labrd_row("LABRD", labrd_answer);
+
+/// The number of sweeps whose reflectors are applied together
+tuning_answer gbbrdm_answer(const tuning_query& q) {
+  if (q.ispec == ispec::least_block_size) return 32;
+  return std::nullopt;
+}
+const tuning_row gbbrdm_row("GBBRDM", gbbrdm_answer);
+
+}  // namespace
+}  // namespace orvo
