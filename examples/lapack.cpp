@@ -1,4 +1,5 @@
 // Dense factorizations. Each is judged by the solution of A x = b that its factors give, where x is all ones.
+// The tridiagonal form is judged by the sum of the squares of its elements, which is that of A.
 #include "orvo/lapack.h"
 
 #include <cmath>
@@ -77,5 +78,22 @@ void show_lapack() {
                            &info);
         solve("U", "N", "N");
         return error();
+      });
+
+  std::vector<double> d(n), e(n);
+  const int64_t sytrd_lwork = 64 * n;
+  work.resize(sytrd_lwork);
+  show(
+      "Tridiagonal form, double", "1500 x 1500",
+      [&] {
+        factors = a;
+        orvo_lapack_dsytrd("L", &n, factors.data(), &n, d.data(), e.data(), tau.data(), work.data(), &sytrd_lwork,
+                           &info);
+      },
+      [&] {
+        long double of_a = 0, of_t = 0;
+        for (const double element : a) of_a += element * element;
+        for (int64_t i = 0; i < n; ++i) of_t += d[i] * d[i] + 2 * e[i] * e[i];
+        return static_cast<double>(std::abs(of_t / of_a - 1));
       });
 }
