@@ -8,15 +8,18 @@ namespace orvo::cluster {
 template <class T, class I>
 struct layer_calls;
 
-#define ORVO_CLUSTER_CALLS_OF(copy, c, values, T, I)                                           \
-  template <>                                                                                  \
-  struct layer_calls<T, I> {                                                                   \
-    static constexpr auto assemble_matrix = orvo_pds_##copy##assemble_csr_full;                \
-    static constexpr auto assemble_vectors = orvo_pds_##copy##assemble_rhs_full;               \
-    static constexpr auto distribute_vectors = orvo_pds_##copy##distr_sol;                     \
-    static constexpr auto product = orvo_pds_##copy##c##amuxy_czovuvod;                        \
-    static constexpr auto load_across_ranks = orvo_cpds_##copy##copy_a2l_value_##values;       \
-    static constexpr auto load_on_one_process = orvo_cpds_##copy##copy_a2l_value_omp_##values; \
+#define ORVO_CLUSTER_CALLS_OF(copy, c, values, T, I)                                             \
+  template <>                                                                                    \
+  struct layer_calls<T, I> {                                                                     \
+    static constexpr auto assemble_matrix = orvo_pds_##copy##assemble_csr_full;                  \
+    static constexpr auto assemble_vectors = orvo_pds_##copy##assemble_rhs_full;                 \
+    static constexpr auto distribute_vectors = orvo_pds_##copy##distr_sol;                       \
+    static constexpr auto product = orvo_pds_##copy##c##amuxy_czovuvod;                          \
+    static constexpr auto load_across_ranks = orvo_cpds_##copy##copy_a2l_value_##values;         \
+    static constexpr auto factor_with_record = orvo_cpds_##copy##fct_omp_driver_##values;        \
+    static constexpr auto factor_with_store = orvo_pds_##copy##blkl_czovuvod_##values;           \
+    static constexpr auto factor_with_store_vbsr = orvo_pds_##copy##blkl_czovuvod_vbsr_##values; \
+    static constexpr auto load_on_one_process = orvo_cpds_##copy##copy_a2l_value_omp_##values;   \
   };
 #define ORVO_CLUSTER_CALLS(copy, R, C, I) \
   ORVO_CLUSTER_CALLS_OF(copy, , real, R, I) ORVO_CLUSTER_CALLS_OF(copy, c_, cmplx, C, I)

@@ -93,12 +93,6 @@ void store_road<T, I>::publish() {
 }
 
 template <class T, class I>
-void store_road<T, I>::factor(const T* values) {
-  on_root(job_.comm, [&] { matrix->set_values(values); });
-  throw solver::failure{ORVO_SOLVER_NOT_SUPPORTED};
-}
-
-template <class T, class I>
 void store_road<T, I>::solve(int64_t, const T*, T*, const orvo_solve_options&) {
   throw solver::failure{ORVO_SOLVER_NOT_SUPPORTED};
 }

@@ -22,6 +22,9 @@ class store_road final : public road<T> {
   void factor(const T* values) override;
   void solve(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options) override;
 
+  /// The layer's driver alone, on the values that factor() has taken. Returns its status and its counts.
+  I run_driver(real_of<T> threshold, I factor_index, I (&counts)[3]);
+
   int64_t leaves;  // of the tree
   solver::panel_limits panels;
 
@@ -54,6 +57,7 @@ class store_road final : public road<T> {
   const job& job_;
 
   // Rank 0's further arguments of the factorization
+  int64_t l_size_ = 0, u_size_ = 0;
   array<int64_t> target_start_;
   array<I> target_super_, target_len_;
   work_buffer<int64_t> row_maps_, rel_rows_;

@@ -189,12 +189,6 @@ void structure_road<T, I>::load(const T* values) {
 }
 
 template <class T, class I>
-void structure_road<T, I>::factor(const T* values) {
-  load(values);
-  throw solver::failure{ORVO_SOLVER_NOT_SUPPORTED};
-}
-
-template <class T, class I>
 void structure_road<T, I>::solve(int64_t, const T*, T*, const orvo_solve_options&) {
   throw solver::failure{ORVO_SOLVER_NOT_SUPPORTED};
 }

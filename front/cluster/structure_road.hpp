@@ -33,6 +33,7 @@ class structure_road final : public road<T> {
   void deal_values();
   void describe_factor();
   void write_tables();
+  void prepare_factor();
 
   const job& job_;
   // On rank 0

@@ -4,30 +4,11 @@
 #include <limits>
 
 #include "core/direct_solver/kernels/pivots.hpp"
+#include "front/solver/factoring.hpp"
 #include "front/solver/routines.hpp"
 
 namespace orvo::solver {
 namespace {
-
-template <class E>
-void reserve(work_buffer<E>& buffer, int64_t count) {
-  if (!buffer) buffer = work_buffer<E>(std::max<int64_t>(count, 1));
-  require(static_cast<bool>(buffer), ORVO_SOLVER_NO_MEMORY);
-}
-
-/// The schemes' block_size. With variable blocks it only tells entries that are blocks (2) from scalar ones (1).
-template <class I>
-int64_t scheme_block_size(const analysis<I>& plan) {
-  if (plan.variable_blocks) return plan.unsymmetric ? 1 : 2;
-  return plan.block_size;
-}
-
-/// One thread's dense work area, in blocks of that size
-template <class I>
-int64_t work_blocks(const analysis<I>& plan) {
-  const int64_t size = scheme_block_size(plan);
-  return ceil_div(pds::work_area_size(plan.tallest_panel, plan.widest_panel), size * size);
-}
 
 /// The scalar arguments of the schemes, in the width of the indices
 template <class T, class I>

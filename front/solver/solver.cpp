@@ -4,27 +4,14 @@
 #include "core/direct_solver/panel_map.hpp"
 #include "core/direct_solver/records.hpp"
 #include "core/serv/heap.hpp"
-#include "core/serv/progress.hpp"
 #include "front/solver/cgs.hpp"
+#include "front/solver/factoring.hpp"
 #include "front/solver/memory_store.hpp"
 #include "front/solver/options.hpp"
 #include "front/solver/routines.hpp"
 
 namespace orvo::solver {
 namespace {
-
-/// Hands the solver's reports of progress, and no others, to the caller's function.
-struct progress_listener {
-  const orvo_solver_options& options;
-  bool stopped = false;
-
-  static int hear(void* context, int, int percent, std::string_view stage) {
-    progress_listener& self = *static_cast<progress_listener*>(context);
-    if (!self.options.progress || !stage.starts_with("Zovuvod")) return 0;
-    if (!self.stopped) self.stopped = self.options.progress(self.options.context, percent) != 0;
-    return self.stopped ? 1 : 0;
-  }
-};
 
 template <class I>
 analysis_parameters<I> parameters_for(const orvo_solver_options& options) {
@@ -175,18 +162,13 @@ class typed_solver final : public orvo_solver {
       const R largest = follow_values(problem_.matrix, problem_.scales);
       progress_listener listener{problem_.options};
       const scoped_progress_hook hook({progress_listener::hear, &listener});
-      const factor_outcome outcome = run(relative_threshold() * largest);
+      const factor_outcome outcome = run(relative_threshold<R>(problem_.options) * largest);
       require(!listener.stopped, ORVO_SOLVER_STOPPED);
       record(outcome);
       require(outcome.status <= 0, ORVO_SOLVER_NOT_POSITIVE_DEFINITE);
       require(outcome.status == 0, ORVO_SOLVER_SINGULAR);
     }
     factored_ = true;
-  }
-
-  R relative_threshold() const {
-    const double asked = problem_.options.small_pivot;
-    return asked == 0 ? std::sqrt(std::numeric_limits<R>::epsilon()) : static_cast<R>(std::max(asked, 0.0));
   }
 
   void record(const factor_outcome& outcome) {

@@ -5,6 +5,7 @@
 #ifndef ORVO_CPDS_H
 #define ORVO_CPDS_H
 
+#include "orvo/cpds_factor.h"
 #include "orvo/pds_copies.h"
 
 ORVO_BEGIN_DECLS

@@ -1,0 +1,54 @@
+// What the fronts of the single machine and of the cluster both do around a factorization.
+#pragma once
+
+#include <cmath>
+#include <limits>
+
+#include "core/serv/progress.hpp"
+#include "core/serv/work_buffer.hpp"
+#include "front/solver/analysis/analysis.hpp"
+
+namespace orvo::solver {
+
+/// Hands the solver's reports of progress, and no others, to the caller's function.
+struct progress_listener {
+  const orvo_solver_options& options;
+  bool stopped = false;
+
+  static int hear(void* context, int, int percent, std::string_view stage) {
+    progress_listener& self = *static_cast<progress_listener*>(context);
+    if (!self.options.progress || !stage.starts_with("Zovuvod")) return 0;
+    if (!self.stopped) self.stopped = self.options.progress(self.options.context, percent) != 0;
+    return self.stopped ? 1 : 0;
+  }
+};
+
+/// Pivots below this share of the matrix's largest modulus are raised to it.
+template <class R>
+R relative_threshold(const orvo_solver_options& options) {
+  const double asked = options.small_pivot;
+  return asked == 0 ? std::sqrt(std::numeric_limits<R>::epsilon()) : static_cast<R>(std::max(asked, 0.0));
+}
+
+/// Allocates a buffer that has no memory yet, or throws.
+template <class E>
+void reserve(work_buffer<E>& buffer, int64_t count) {
+  if (!buffer) buffer = work_buffer<E>(std::max<int64_t>(count, 1));
+  require(static_cast<bool>(buffer), ORVO_SOLVER_NO_MEMORY);
+}
+
+/// The schemes' block_size. With variable blocks it only tells entries that are blocks (2) from scalar ones (1).
+template <class I>
+int64_t scheme_block_size(const analysis<I>& plan) {
+  if (plan.variable_blocks) return plan.unsymmetric ? 1 : 2;
+  return plan.block_size;
+}
+
+/// One thread's dense work area, in blocks of that size
+template <class I>
+int64_t work_blocks(const analysis<I>& plan) {
+  const int64_t size = scheme_block_size(plan);
+  return ceil_div(pds::work_area_size(plan.tallest_panel, plan.widest_panel), size * size);
+}
+
+}  // namespace orvo::solver
