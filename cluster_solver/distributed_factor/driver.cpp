@@ -202,7 +202,7 @@ void orvo_pds_blkl_czovuvod(ORVO_PDS_RANKS_PARAMETERS(T, real_of<T>, I), ORVO_PD
       .print_percent = *print_percent != 0,
       .leaves = *num_leaves,
       .tree = tree,
-      .targets = {target_start, target_super, target_len},
+      .targets = {target_start, target_row, target_len},
       .a_row_start = a_row_start,
       .entries = {.a_values = a_values,
                   .entry_col_start = entry_col_start,
@@ -234,15 +234,14 @@ void orvo_pds_blkl_czovuvod(ORVO_PDS_RANKS_PARAMETERS(T, real_of<T>, I), ORVO_PD
 }  // namespace
 }  // namespace orvo::cluster
 
-#define ARGUMENTS                                                                                                   \
-  store, a_row_start, entry_scale_col, a_values, reserved5, n, num_supernodes, l_size, reserved9, super_rows_start, \
-      super_rows, l_col_start, l_values, thread_row_map, thread_rel_rows, thread_work_blocks, thread_work,          \
-      super_has_updates, update_start, col_super, super_first_col, col_factor_data, entry_col_start, entry_target,  \
-      entry_value_pos, col_global_index, reserved27, tree, num_leaves, print_percent, status, u_size, u_col_start,  \
-      u_values, u_entry_col_start, u_entry_target, col_fct_data, perturbed, fct_param1, scale, kernel_param2,       \
-      scaling_on, positive, negative, entry_scale_row, update_count, super_done, target_start, target_super,        \
-      target_len, update_super, update_len, unsymmetric, factor_kind, hermitian_sign, factor_index, block_size,     \
-      comm_number
+#define ARGUMENTS                                                                                                      \
+  store, a_row_start, entry_scale_col, a_values, reserved5, n, num_supernodes, l_size, reserved9, super_rows_start,    \
+      super_rows, l_col_start, l_values, thread_row_map, thread_rel_rows, thread_work_blocks, thread_work,             \
+      super_has_updates, update_start, col_super, super_first_col, col_factor_data, entry_col_start, entry_target,     \
+      entry_value_pos, col_global_index, reserved27, tree, num_leaves, print_percent, status, u_size, u_col_start,     \
+      u_values, u_entry_col_start, u_entry_target, col_fct_data, perturbed, fct_param1, scale, kernel_param2,          \
+      scaling_on, positive, negative, entry_scale_row, update_count, super_done, target_start, target_row, target_len, \
+      update_super, update_len, unsymmetric, factor_kind, hermitian_sign, factor_index, block_size, comm_number
 
 #define EXPORT_STORAGES(name, kind, T, R, I)                                                               \
   extern "C" void name##_##kind(ORVO_PDS_RANKS_PARAMETERS(T, R, I)) {                                      \

@@ -26,7 +26,7 @@ void for_each_replica(const store_shape& shape, rank_store<T, I>& store, store_c
   visit(store.update_super, f.update_super, shape.sources, once);
   visit(store.update_len, f.update_len, shape.sources, once);
   visit(store.target_start, call.targets.start, supernodes + 1, once);
-  visit(store.target_super, call.targets.super, shape.targets, once);
+  visit(store.target_row, call.targets.row, shape.targets, once);
   visit(store.target_len, call.targets.len, shape.targets, once);
   visit(store.a_row_start, call.a_row_start, columns + 1, once);
   visit(store.entry_col_start, entries.entry_col_start, columns + 1, once);

@@ -11,7 +11,7 @@ namespace orvo::cluster {
 template <class I>
 struct target_lists {
   const int64_t* start = nullptr;  // supernodes + 1, from 1
-  const I* super = nullptr;        // ascending
+  const I* row = nullptr;          // ascending: a row that is a column of the target
   const I* len = nullptr;
 };
 

@@ -43,13 +43,14 @@ template <class T, class I>
 void update_targets(rank_worker<T, I>& me, int64_t level, int64_t s, const pds::panel_view<T, I>& source) {
   const target_lists<I>& lists = me.call.targets;
   const pds::panel_layout<T, I> piece = me.call.factor.layout_of(level);
+  const pds::factor_structure<I>& f = me.call.factor.structure;
+  const I *const first = lists.row + (lists.start[s - 1] - 1), *const last = lists.row + (lists.start[s] - 1);
   const auto position_of = [&](int64_t target) {
-    return std::lower_bound(lists.super + (lists.start[s - 1] - 1), lists.super + (lists.start[s] - 1), target) -
-           lists.super;
+    return std::lower_bound(first, last, f.super_first_col[target - 1]) - lists.row;
   };
   const range mine = me.call.factor.pieces[level];
   me.draw({position_of(mine.first), position_of(mine.last)}, [&](int64_t q) {
-    const pds::panel_view<T, I> target = piece(lists.super[q]);
+    const pds::panel_view<T, I> target = piece(f.col_super[lists.row[q] - 1]);
     me.step.map_rows(target);
     me.step.subtract(pds::last_rows_of(source, lists.len[q]), target);
   });

@@ -66,7 +66,7 @@ struct orvo_pds_rank_store {
   I* tree;  // the tree table
   void* unused_1[2];
   I *update_super, *super_has_updates, *col_super;
-  I* target_super;
+  I* target_row;
   I* update_len;
   I* target_len;
   I* super_first_col;

@@ -54,16 +54,16 @@ void store_road<T, I>::prepare_factor() {
 
   const pds::factor_structure<I> f = plan.structure();
   if (target_start_.empty()) {
-    target_super_.reserve(plan.update_super.size());
+    target_row_.reserve(plan.update_super.size());
     target_len_.reserve(plan.update_super.size());
     target_start_.reserve(plan.num_supernodes + 1);
     target_start_.push_back(1);
     for (int64_t s = 1; s <= plan.num_supernodes; ++s) {
       for_each_target(f, s, [&](I target, I length) {
-        target_super_.push_back(target);
+        target_row_.push_back(plan.super_first_col[target - 1]);
         target_len_.push_back(length);
       });
-      target_start_.push_back(std::ssize(target_super_) + 1);
+      target_start_.push_back(std::ssize(target_row_) + 1);
     }
   }
 
@@ -124,7 +124,7 @@ I store_road<T, I>::run_driver(real_of<T> threshold, I factor_index, I (&counts)
            &num_leaves, &print_percent, &status, &u_size_, a.u_col_start.data(), u_values.data(),
            a.u_entry_col_start.data(), a.u_entry_target.data(), col_fct_data.data(), &counts[0], &threshold,
            scales.scale.data(), &pivot_mode, &scaling_on, &counts[1], &counts[2], a.entry_scale_row.data(),
-           &update_count, super_done_.data(), target_start_.data(), target_super_.data(), target_len_.data(),
+           &update_count, super_done_.data(), target_start_.data(), target_row_.data(), target_len_.data(),
            a.update_super.data(), a.update_len.data(), &unsymmetric, &factor_kind, &hermitian_sign, &factor_index,
            &block_size, &number, variable_blocks...);
   };

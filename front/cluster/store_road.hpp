@@ -59,7 +59,7 @@ class store_road final : public road<T> {
   // Rank 0's further arguments of the factorization
   int64_t l_size_ = 0, u_size_ = 0;
   array<int64_t> target_start_;
-  array<I> target_super_, target_len_;
+  array<I> target_row_, target_len_;
   work_buffer<int64_t> row_maps_, rel_rows_;
   work_buffer<T> work_;
   work_buffer<I> super_done_;

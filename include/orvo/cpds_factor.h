@@ -2,9 +2,9 @@
  * and conventions are those of orvo/cpds.h; all ranks call these routines together, and get the same status. Each rank
  * holds one piece of consecutive panels on each level of the tree, level after level in its storage.
  *
- * Of an L D L^T rank 0 gets all pivots. But for Cholesky, where each rank has its own, the counts of perturbed,
- * positive and negative pivots are those of all ranks on rank 0, and 0 on the others. On several ranks a pivot that is
- * zero or not finite counts as a perturbed one. Only rank 0 reports progress, and only of its own work. */
+ * Of an L D L^T rank 0 gets all pivots. The counts of perturbed, positive and negative pivots are those of all ranks
+ * on rank 0, and 0 on the others; of Cholesky each rank gets its own. On several ranks a pivot that is zero or not
+ * finite counts as a perturbed one. Only rank 0 reports progress, and only of its own work. */
 #ifndef ORVO_CPDS_FACTOR_H
 #define ORVO_CPDS_FACTOR_H
 
@@ -22,7 +22,7 @@
       const int64_t *u_col_start, T *u_values, const I *u_entry_col_start, const int64_t *u_entry_target,              \
       I *col_fct_data, I *perturbed, const R *fct_param1, const R *scale, const I *kernel_param2, const I *scaling_on, \
       I *positive, I *negative, const I *entry_scale_row, const int64_t *update_count, I *super_done,                  \
-      const int64_t *target_start, const I *target_super, const I *target_len, const I *update_super,                  \
+      const int64_t *target_start, const I *target_row, const I *target_len, const I *update_super,                    \
       const I *update_len, const I *unsymmetric, const I *factor_kind, const I *hermitian_sign, const I *factor_index, \
       const I *block_size, const int32_t *comm_number
 
@@ -30,10 +30,10 @@
 
 ORVO_BEGIN_DECLS
 
-/* After the distributed analysis, with the values in the factor's storage. `structure` is the solver's record. Its tree
- * table and its map count from 0 before, and from 1 afterwards. It has work space for every thread of the budget, and
- * gets the counts and the communicators of the levels, which the solve uses. One process factors as the single machine
- * does.
+/* After the distributed analysis, with the values in the factor's storage. `structure` is the solver's record. Its
+ * tree table and its map count from 0 before, and from 1 afterwards. It has work space for every thread of the budget,
+ * and gets the counts and the communicators of the levels, which the solve uses. One process factors as the single
+ * machine does.
  *
  * Returns 0; the caller's row, from 1, where Cholesky failed; -1 after an unusable pivot or a stop; -2 without memory,
  * or if the map doesn't hold every panel once. */
@@ -42,9 +42,9 @@ ORVO_BEGIN_DECLS
   ORVO_API int32_t orvo_cpds_##infix##fct_omp_driver_cmplx(void* structure);
 ORVO_PDS_FOR_EACH_COPY(ORVO_CPDS_DECLARE_FACTOR)
 
-/* After an analysis on rank 0. The arguments that orvo/pds_factor.h has too mean the same. The scalars are alike on all
- * ranks, but l_size, u_size, update_count and a_value_count are read on rank 0 only, and so are all arrays. The other
- * ranks keep what they get, and their pieces of factor number factor_index (from 1), in `store`
+/* After an analysis on rank 0. The arguments that orvo/pds_factor.h has too mean the same. The scalars are alike on
+ * all ranks, but l_size, u_size, update_count and a_value_count are read on rank 0 only, and so are all arrays. The
+ * other ranks keep what they get, and their pieces of factor number factor_index (from 1), in `store`
  * (core/cluster/rank_store.hpp). A later call with the same analysis sends only values and scale factors; each rank
  * then uses its own fct_param1, and otherwise that of rank 0.
  *
@@ -52,8 +52,8 @@ ORVO_PDS_FOR_EACH_COPY(ORVO_CPDS_DECLARE_FACTOR)
  *   l_size, u_size    the blocks in l_values and u_values, which must hold rank 0's pieces; the rest is cleared
  *   tree              the tree table, of num_leaves leaves, a power of two
  *   update_count      the length of update_super and update_len
- *   target_start      from 1: where each panel's list starts in target_super and target_len, which name the panels that
- *                     it updates, ascending, and with how many of its last rows
+ *   target_start      from 1: where each panel's list starts in target_row and target_len. For each panel that it
+ *                     updates, ascending, they hold one of that one's columns, and how many last rows reach it.
  *   super_done        at least two entries
  *   comm_number       MPI_Comm_c2f of the communicator
  *
