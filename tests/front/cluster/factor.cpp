@@ -45,8 +45,8 @@ TEST(ClusterFactor, EveryKindOnBothRoads) {
 }
 
 TEST(ClusterFactor, PivotsOfTwoColumnsTravelAndInertiaAddsUp) {
-  sparse_system<double> a = random_grid<double>(ORVO_SOLVER_HERMITIAN, 6);
-  for (int64_t i = 0; i < a.n(); ++i) a.set(i, i, a.at(i, i) / 64);
+  sparse_system<double> a = random_grid<double>(ORVO_SOLVER_HERMITIAN, 5, {2});
+  for (int64_t i = 0; i < a.n(); i += 2) a.set(i, i + 1, 20);
   const solver_handle alone(caller_matrix<double>(a).description());
   EXPECT_EQ(alone.factor(caller_matrix<double>(a).values), ORVO_SOLVER_OK);
   const auto check = [&](auto&& factored) {
