@@ -169,12 +169,18 @@ void orvo_lapack_spffrw(const front_panel<T>& panel, T* w, int64_t ldw) {
 }
 
 template <class T>
-void orvo_lapack_sppffrk(front_form form, const front_panel<T>& panel, range rows, const T* w, int64_t ldw) {
+void orvo_lapack_sppffrk(front_form form, packed_matrix<T> block, matrix_view<T> rectangle, const T* w, int64_t ldw) {
   constexpr int64_t strip = 2048 / sizeof(T);  // rows, which stay in the cache through all columns
-  in_blocks(rows, strip, [&](range r) {
-    const rectangle_solve<T> solve{form, panel.block, r.size(), panel.rectangle() + r.first, panel.height, w, ldw};
-    solve.by_halves({0, panel.width()});
+  in_blocks({0, rectangle.rows}, strip, [&](range r) {
+    const rectangle_solve<T> solve{form, block, r.size(), rectangle.at(r.first, 0), rectangle.ld, w, ldw};
+    solve.by_halves({0, rectangle.cols});
   });
+}
+
+template <class T>
+void orvo_lapack_sppffrk(front_form form, const front_panel<T>& panel, range rows, const T* w, int64_t ldw) {
+  const matrix_view<T> part{panel.rectangle() + rows.first, rows.size(), panel.width(), panel.height};
+  orvo_lapack_sppffrk(form, panel.block, part, w, ldw);
 }
 
 template <class T>
@@ -194,12 +200,13 @@ void orvo_lapack_xspffrt(front_form form, T* a, int64_t n, int64_t ncolm) {
     eliminate_by_panels<48>(form, a, n, ncolm);
 }
 
-#define INSTANTIATE(p, T)                                                                         \
-  template void orvo_lapack_sppiunp(const front_panel<T>&, T*);                                   \
-  template void orvo_lapack_sppip(const front_panel<T>&, T*);                                     \
-  template void orvo_lapack_spffrk2(const front_panel<T>&, const front_panel<T>&, T*, int64_t);   \
-  template void orvo_lapack_spffrw(const front_panel<T>&, T*, int64_t);                           \
-  template void orvo_lapack_sppffrk(front_form, const front_panel<T>&, range, const T*, int64_t); \
-  template void orvo_lapack_spffrp(front_form, const front_panel<T>&, T*, int64_t);               \
+#define INSTANTIATE(p, T)                                                                             \
+  template void orvo_lapack_sppiunp(const front_panel<T>&, T*);                                       \
+  template void orvo_lapack_sppip(const front_panel<T>&, T*);                                         \
+  template void orvo_lapack_spffrk2(const front_panel<T>&, const front_panel<T>&, T*, int64_t);       \
+  template void orvo_lapack_spffrw(const front_panel<T>&, T*, int64_t);                               \
+  template void orvo_lapack_sppffrk(front_form, const front_panel<T>&, range, const T*, int64_t);     \
+  template void orvo_lapack_sppffrk(front_form, packed_matrix<T>, matrix_view<T>, const T*, int64_t); \
+  template void orvo_lapack_spffrp(front_form, const front_panel<T>&, T*, int64_t);                   \
   template void orvo_lapack_xspffrt(front_form, T*, int64_t, int64_t);
 ORVO_FOR_EACH_PRECISION(INSTANTIATE)

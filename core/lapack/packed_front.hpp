@@ -4,6 +4,7 @@
 // In both forms of the result, eliminating column k adds a(i, k) W(k, j) to a(i, j), with W(k, j) = -a(k, k) a(j, k).
 #pragma once
 
+#include "core/lapack/basics.hpp"
 #include "core/lapack/packed.hpp"
 
 namespace orvo {
@@ -60,6 +61,10 @@ ORVO_CORE_API void orvo_lapack_spffrw(const orvo::front_panel<T>& panel, T* w, i
 template <class T>
 ORVO_CORE_API void orvo_lapack_sppffrk(orvo::front_form form, const orvo::front_panel<T>& panel, orvo::range rows,
                                        const T* w, int64_t ldw);
+/// The same for a rectangle that lies apart from the factored block
+template <class T>
+ORVO_CORE_API void orvo_lapack_sppffrk(orvo::front_form form, orvo::packed_matrix<T> block,
+                                       orvo::matrix_view<T> rectangle, const T* w, int64_t ldw);
 
 /// Factors a panel that has received all panels on its left; w is scratch.
 template <class T>

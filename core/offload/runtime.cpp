@@ -96,6 +96,14 @@ int orvo_ueaa_read(int64_t rows, int64_t cols, card_address source, int64_t card
   });
 }
 
+int orvo_ueaa_poll(card_address flags, std::span<int64_t> words, int number) {
+  soft_card* const card = find_card(number);
+  const int64_t count = std::ssize(words);
+  const auto move = [&](const int64_t* first) { std::copy_n(first, count, words.data()); };
+  return card && card->transfer<int64_t>(orvo_card_operation::read, flags, count, 1, count, move) ? 0
+                                                                                                  : orvo_card_failed;
+}
+
 int orvo_ueaa_invoke(const char* name, const void* arguments, int64_t bytes, std::span<const card_address> buffers,
                      int number) {
   return operate(orvo_card_operation::launch, number, [&](soft_card& card) {

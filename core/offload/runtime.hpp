@@ -40,6 +40,9 @@ ORVO_CORE_API int orvo_ueaa_write(char letter, int64_t rows, int64_t cols, const
 template <class T>
 ORVO_CORE_API int orvo_ueaa_read(int64_t rows, int64_t cols, card_address source, int64_t card_ld, T beta, T* host,
                                  int64_t host_ld, int card);
+/// The read of flag words that a host repeats while it waits for a running kernel. How often is a matter of timing, so
+/// the test seam doesn't count it.
+ORVO_CORE_API int orvo_ueaa_poll(card_address flags, std::span<int64_t> words, int card);
 
 /// Queues the kernel of that name (core/offload/kernels/) with copies of its argument block and its list of buffers.
 ORVO_CORE_API int orvo_ueaa_invoke(const char* kernel, const void* arguments, int64_t bytes,

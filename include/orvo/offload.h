@@ -61,8 +61,9 @@ ORVO_FOR_EACH_PRECISION(ORVO_DECLARE)
 ORVO_FOR_EACH_PRECISION(ORVO_DECLARE)
 #undef ORVO_DECLARE
 
-/* The same with the whole front on one card, counted from 1; the host factors only the diagonal blocks. Without that
- * card the answer is ORVO_AO_NO_CARD_MEMORY. */
+/* The same with the whole front on one card, counted from 1; the host factors only the diagonal blocks. A front of
+ * order 240 or less is eliminated on the calling thread. Otherwise, without that card, the answer is
+ * ORVO_AO_NO_CARD_MEMORY. Once the kernel is launched a failure gives -1050 or -1060, and the front is lost. */
 #define ORVO_DECLARE(p, T)                                                                                         \
   ORVO_API int64_t orvo_lapack_ao_##p##spffrt2_hao_v2(int64_t card, T* ap, const int64_t* n, const int64_t* ncolm, \
                                                       T* work1, T* work2);                                         \
@@ -72,8 +73,15 @@ ORVO_FOR_EACH_PRECISION(ORVO_DECLARE)
 #undef ORVO_DECLARE
 
 /* syrdb: Q^T A Q = T, tridiagonal with the diagonal d and the off-diagonal e, by way of a band of kd off-diagonals (-1:
- * the routine chooses). jobz 'N': no Q; 'V': Q overwrites A; 'U': Z = Z Q. tau has n elements. Returns info. Without a
- * card, or when it fails, the host computes. */
+ * the routine chooses; at most n - 1 are taken). The first card helps with the band. Without it, or when it fails, the
+ * host computes; for that a copy of A's triangle, and of Z, is kept while the card works.
+ *
+ *   jobz    'V': Q overwrites A. 'U': Z = Z Q, for Z of order n. 'N': no Q. Unless it is 'V', the triangle of A keeps
+ *           the band and the reflectors that have made it.
+ *   tau     n elements: the factor of the reflector in each column, or 0
+ *   lwork   Any will do, but below (3 kd + 3) n the panels are narrower and slower. The best size is written to
+ *           work[0]; the query lwork = -1 does only that, and leaves info as it is.
+ *   info    is also returned: 0, ORVO_AO_NO_MEMORY, or -3, -4, -6, -11 for an illegal n, kd, lda, ldz. */
 #define ORVO_DECLARE(p, T)                                                                                           \
   ORVO_API int32_t orvo_lapack_ao_##p##syrdb_hao(                                                                    \
       const char* jobz, const char* uplo, const int64_t* n, const int64_t* kd, T* a, const int64_t* lda, T* d, T* e, \

@@ -18,6 +18,8 @@ constexpr card_kernel make_kernel(const char* name) {
           }};
 }
 
+std::span<const card_kernel> band_kernels();
+std::span<const card_kernel> front_kernels();
 std::span<const card_kernel> blas_kernels();
 
 /// Null for an unknown name

@@ -1,0 +1,9 @@
+// Protocol 2 of the packed fronts, as the entry of protocol 1 calls it.
+#pragma once
+
+#include "core/lapack/packed_front.hpp"
+
+/// Eliminates the first ncolm columns with the whole front on one card, in panels of nb columns; 0 < ncolm <= n and
+/// 1 < nb < n. The caller holds the card_session. Returns a status of orvo/offload.h.
+template <class T>
+int64_t orvo_lapack_ao_spffrt_v2(orvo::front_form form, int card, T* ap, int64_t n, int64_t ncolm, int64_t nb);
