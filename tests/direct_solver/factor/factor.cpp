@@ -114,9 +114,11 @@ TEST(Queue, WithoutEntriesItFactorsWhatIsThere) {
     for (int64_t j = 0; j < panel.width; ++j)
       for (int64_t i = 0; i < panel.height; ++i) {
         const int64_t row = panel.list.first_scalar(i);
-        panel.l[i + j * panel.ldl] = grid.permuted_and_scaled(row, panel.first_scalar + j).real();
+        panel.l[i + j * panel.ldl] =
+            permuted_and_scaled(grid.a, grid.problem.plan, grid.problem.scales, row, panel.first_scalar + j);
         if (i >= panel.width)
-          panel.u[i - panel.width + j * panel.ldu] = grid.permuted_and_scaled(panel.first_scalar + j, row).real();
+          panel.u[i - panel.width + j * panel.ldu] =
+              permuted_and_scaled(grid.a, grid.problem.plan, grid.problem.scales, panel.first_scalar + j, row);
       }
   }
 
