@@ -31,12 +31,18 @@ void lapack_region(int64_t threads, Body&& body) {
   });
 }
 
-/// Runs body(i) for i = 0 .. count - 1, handed out in this order to whichever thread is free.
+/// Runs body(i) for i = 0 .. count - 1, handed out in this order to whichever thread is free. A body with scratch
+/// of the thread's own is body(i, thread).
 template <class Body>
 void lapack_dynamic_loop(int64_t threads, int64_t count, Body&& body) {
   std::atomic<int64_t> next{0};
-  lapack_region(threads, [&](int64_t, int64_t) {
-    for (int64_t i = next++; i < count; i = next++) body(i);
+  lapack_region(threads, [&]([[maybe_unused]] int64_t thread, int64_t) {
+    for (int64_t i = next++; i < count; i = next++) {
+      if constexpr (std::is_invocable_v<Body, int64_t>)
+        body(i);
+      else
+        body(i, thread);
+    }
   });
 }
 

@@ -95,3 +95,13 @@ inline constexpr size_t precision_index = (is_complex<T> ? 2 : 0) + (std::is_sam
   ORVO_LAPACK_SYMBOL(name, orvo_complex16, z##name##_)               \
   ORVO_LAPACK_NAME(name, nullptr, nullptr, &c##name##_, &z##name##_) \
   }
+
+/// The complex forms of a routine whose real forms have other arguments; they go by complex_name
+#define ORVO_LAPACK_COMPLEX_VARIANT(name, ...)                                 \
+  namespace orvo::archive {                                                    \
+  template <class T>                                                           \
+  using complex_##name##_signature = __VA_ARGS__;                              \
+  ORVO_LAPACK_SYMBOL(complex_##name, orvo_complex8, c##name##_)                \
+  ORVO_LAPACK_SYMBOL(complex_##name, orvo_complex16, z##name##_)               \
+  ORVO_LAPACK_NAME(complex_##name, nullptr, nullptr, &c##name##_, &z##name##_) \
+  }

@@ -21,6 +21,7 @@ namespace orvo {
 /// The questions that most routines ask
 namespace ispec {
 inline constexpr int64_t block_size = 1, least_block_size = 2, crossover = 3;
+inline constexpr int64_t threads = 7, leaf_size = 9;
 inline constexpr int64_t panel_weight = 12;  // what a panel costs its thread, in 32nds of the panel's update
 inline constexpr int64_t look_ahead = 17, widest_run = 18;  // of a panel graph
 inline constexpr int64_t may_thread = 19;                   // 0 keeps the call on one thread
@@ -32,6 +33,11 @@ namespace geqrf_code {
 inline constexpr int64_t widest_panel = 2, first_panel = 3;
 inline constexpr int64_t team_sizes[] = {0, 7, 1, 8};  // the size of a team divides all these answers
 }  // namespace geqrf_code
+
+/// The n1 of the two crossovers of "STEQR" and "BDSQR"
+namespace lasr3_crossover {
+inline constexpr int64_t to_threads = 1, to_blocks = 3;
+}
 
 /// The query for a routine without options, named without its precision letter
 template <class T>

@@ -17,9 +17,12 @@
 #include "orvo/lapack/auxiliary.h"
 #include "orvo/lapack/bidiagonal.h"
 #include "orvo/lapack/cholesky.h"
+#include "orvo/lapack/eigen.h"
+#include "orvo/lapack/indefinite.h"
 #include "orvo/lapack/lu.h"
 #include "orvo/lapack/q.h"
 #include "orvo/lapack/qr.h"
+#include "orvo/lapack/qz.h"
 #include "orvo/lapack/solve.h"
 #include "orvo/lapack/tridiagonal.h"
 

@@ -1,0 +1,52 @@
+// lasyf, lahef, laspf and lahpf: the calling thread factors the columns of a Bunch-Kaufman panel, and the team takes
+// the block columns of the update one by one, the tallest first.
+#include "core/lapack/indefinite/panel.hpp"
+#include "lapack/frame.hpp"
+
+using namespace orvo;
+
+namespace {
+
+template <class T, class Storage>
+int64_t factor_panel(indefinite_panel<T, Storage> panel, int64_t* kb) {
+  const int64_t info = panel.factor_columns();
+  lapack_dynamic_loop(std::min(lapack_budget(), panel.blocks()), panel.blocks(),
+                      [&](int64_t block, int64_t thread) { panel.update_block(block, thread); });
+  *kb = panel.finish();
+  return info;
+}
+
+template <class T>
+void orvo_lapack_lasyf(symmetry kind, char uplo, int64_t n, int64_t nb, int64_t* kb, T* a, int64_t lda, int64_t* ipiv,
+                       T* w, int64_t ldw, int64_t* info) {
+  if (kind == symmetry::symmetric) *info = 0;
+  if (n < 1 || nb < 2) return;
+  *info = factor_panel<T, matrix_view<T>>({kind, uplo, n, nb, {a, n, n, lda}, ipiv, w, ldw}, kb);
+}
+
+template <class T>
+int64_t orvo_lapack_laspf(symmetry kind, char uplo, int64_t n, int64_t nb, int64_t* kb, T* ap, int64_t* ipiv, T* w,
+                          int64_t ldw) {
+  if (n < 1 || nb < 1) {
+    *kb = 0;
+    return 0;
+  }
+  return factor_panel<T, packed_matrix<T>>({kind, uplo, n, nb, {upper(uplo) == 'U', n, ap}, ipiv, w, ldw}, kb);
+}
+
+}  // namespace
+
+#define EXPORT(full, packed, kind, T)                                                                                \
+  void orvo_lapack_##full(const char* uplo, const int64_t* n, const int64_t* nb, int64_t* kb, T* a,                  \
+                          const int64_t* lda, int64_t* ipiv, T* w, const int64_t* ldw, int64_t* info) {              \
+    orvo_lapack_lasyf(symmetry::kind, *uplo, *n, *nb, kb, a, *lda, ipiv, w, *ldw, info);                             \
+  }                                                                                                                  \
+  void orvo_lapack_##packed(const char* uplo, const int64_t* n, const int64_t* nb, int64_t* kb, T* ap, int64_t* ipiv, \
+                            T* w, const int64_t* ldw, int64_t* info) {                                               \
+    *info = upper(*uplo) == 'T' ? lapack_budget()                                                                    \
+                                : orvo_lapack_laspf(symmetry::kind, *uplo, *n, *nb, kb, ap, ipiv, w, *ldw);          \
+  }
+#define EXPORT_SYMMETRIC(p, T) EXPORT(p##lasyf, p##laspf, symmetric, T)
+#define EXPORT_HERMITIAN(p, T) EXPORT(p##lahef, p##lahpf, hermitian, T)
+ORVO_FOR_EACH_PRECISION(EXPORT_SYMMETRIC)
+ORVO_FOR_EACH_COMPLEX(EXPORT_HERMITIAN)
