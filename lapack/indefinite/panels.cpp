@@ -27,7 +27,7 @@ void orvo_lapack_lasyf(symmetry kind, char uplo, int64_t n, int64_t nb, int64_t*
 template <class T>
 int64_t orvo_lapack_laspf(symmetry kind, char uplo, int64_t n, int64_t nb, int64_t* kb, T* ap, int64_t* ipiv, T* w,
                           int64_t ldw) {
-  if (n < 1 || nb < 1) {
+  if (n < 1 || nb < std::min<int64_t>(n, 2)) {  // no room for a pivot
     *kb = 0;
     return 0;
   }

@@ -210,8 +210,7 @@ class qz_iteration {
 
     T head = first == last_ - 1 ? sigma.residue : head_at(start);
     T below = scaled_h(start + 1, start);
-    const rotation_run<T> rotation = sets_.left().eliminate(start, head, below);
-    if (start > first) h_(start, start - 1) *= *rotation.c;
+    sets_.left().eliminate(start, head, below);
 
     const qz_sweep<T> chase{h_, t_, {start, last_}, first_row_, columns_end_, sets_.left(), sets_.right()};
     if (columns_end_ - 1 - start < least_team_width_)
