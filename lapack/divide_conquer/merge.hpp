@@ -1,7 +1,7 @@
 // The threaded steps of one merge. `threads` is the budget, or 1 where merges run side by side.
 #pragma once
 
-#include "core/lapack/divide_conquer/solvers.hpp"
+#include "core/lapack/divide_conquer/published.hpp"
 #include "lapack/divide_conquer/plan.hpp"
 #include "lapack/frame.hpp"
 

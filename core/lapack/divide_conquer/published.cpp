@@ -1,4 +1,4 @@
-#include "core/lapack/divide_conquer/solvers.hpp"
+#include "core/lapack/divide_conquer/published.hpp"
 
 #include "core/lapack/routines.hpp"
 
