@@ -201,6 +201,9 @@ class divide_and_conquer {
   /// Puts the eigenvalues into ascending order, and their vectors into q.
   void sort() const {
     const int64_t n = plan_.n;
+    // The rotations of a deflation may leave close eigenvalues out of order by a rounding error.
+    for (int64_t next = 1; next < n; ++next)
+      for (int64_t i = next; i > 0 && d_[indxq_[i] - 1] < d_[indxq_[i - 1] - 1]; --i) std::swap(indxq_[i], indxq_[i - 1]);
     R* values = callers_.work;
     for (int64_t i = 0; i < n; ++i) values[i] = d_[indxq_[i] - 1];
     std::copy_n(values, n, d_);

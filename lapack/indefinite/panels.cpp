@@ -7,8 +7,8 @@ using namespace orvo;
 
 namespace {
 
-template <class T, class Storage>
-int64_t factor_panel(indefinite_panel<T, Storage> panel, int64_t* kb) {
+template <class T, bool is_packed>
+int64_t factor_panel(indefinite_panel<T, is_packed> panel, int64_t* kb) {
   const int64_t info = panel.factor_columns();
   lapack_dynamic_loop(std::min(lapack_budget(), panel.blocks()), panel.blocks(),
                       [&](int64_t block, int64_t thread) { panel.update_block(block, thread); });
@@ -21,7 +21,7 @@ void orvo_lapack_lasyf(symmetry kind, char uplo, int64_t n, int64_t nb, int64_t*
                        T* w, int64_t ldw, int64_t* info) {
   if (kind == symmetry::symmetric) *info = 0;
   if (n < 1 || nb < 2) return;
-  *info = factor_panel<T, matrix_view<T>>({kind, uplo, n, nb, {a, n, n, lda}, ipiv, w, ldw}, kb);
+  *info = factor_panel<T, false>({kind, uplo, n, nb, {a, n, n, lda}, ipiv, w, ldw}, kb);
 }
 
 template <class T>
@@ -31,7 +31,7 @@ int64_t orvo_lapack_laspf(symmetry kind, char uplo, int64_t n, int64_t nb, int64
     *kb = 0;
     return 0;
   }
-  return factor_panel<T, packed_matrix<T>>({kind, uplo, n, nb, {upper(uplo) == 'U', n, ap}, ipiv, w, ldw}, kb);
+  return factor_panel<T, true>({kind, uplo, n, nb, {upper(uplo) == 'U', n, ap}, ipiv, w, ldw}, kb);
 }
 
 }  // namespace

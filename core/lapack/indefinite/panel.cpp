@@ -8,8 +8,8 @@
 namespace orvo {
 
 /// Some rows of the columns factored so far. Of a packed matrix only after factor_columns, and below those columns.
-template <class T, class Storage>
-matrix_view<const T> indefinite_panel<T, Storage>::multipliers(range rows) const {
+template <class T, bool is_packed>
+matrix_view<const T> indefinite_panel<T, is_packed>::multipliers(range rows) const {
   if constexpr (is_packed)
     return {w_.at(stored(rows).first - stored({k_, n_}).first, nb_), rows.size(), k_, w_.ld};
   else
@@ -17,8 +17,8 @@ matrix_view<const T> indefinite_panel<T, Storage>::multipliers(range rows) const
 }
 
 /// W(k:, to) = A(k:, j) - L(k:, :k) W(j, :k)^T
-template <class T, class Storage>
-void indefinite_panel<T, Storage>::update_column(int64_t j, int64_t to) const {
+template <class T, bool is_packed>
+void indefinite_panel<T, is_packed>::update_column(int64_t j, int64_t to) const {
   for (int64_t i = k_; i < j; ++i) w(i, to) = mirrored(a(j, i));
   std::copy_n(a_piece({j, n_}, j), n_ - j, w_piece({j, n_}, to));
   w(j, to) = diagonal(w(j, to));
@@ -35,14 +35,14 @@ void indefinite_panel<T, Storage>::update_column(int64_t j, int64_t to) const {
 }
 
 /// Where a piece of column j of W is largest; of equal elements the one stored first
-template <class T, class Storage>
-int64_t indefinite_panel<T, Storage>::largest_row(range rows, int64_t j) const {
+template <class T, bool is_packed>
+int64_t indefinite_panel<T, is_packed>::largest_row(range rows, int64_t j) const {
   return stored(stored(rows).first + orvo_blas_xiamax(rows.size(), w_piece(rows, j), 1) - 1);
 }
 
 /// The rule of Bunch and Kaufman. The updated columns of the pivot are left in W(:, k) and W(:, k + 1).
-template <class T, class Storage>
-auto indefinite_panel<T, Storage>::choose_pivot(int64_t imax, real_of<T> absakk, real_of<T> colmax) const -> pivot {
+template <class T, bool is_packed>
+auto indefinite_panel<T, is_packed>::choose_pivot(int64_t imax, real_of<T> absakk, real_of<T> colmax) const -> pivot {
   constexpr auto alpha = real_of<T>(0.6403882032022076);  // (1 + sqrt 17) / 8 makes the bound on growth smallest
   if (absakk >= alpha * colmax) return {k_, 1};
 
@@ -62,8 +62,8 @@ auto indefinite_panel<T, Storage>::choose_pivot(int64_t imax, real_of<T> absakk,
 
 /// Exchanges the last row and column of the pivot block with `row`. The columns of the block are about to be
 /// overwritten, so nothing is copied into them.
-template <class T, class Storage>
-void indefinite_panel<T, Storage>::interchange(int64_t last, int64_t row) const {
+template <class T, bool is_packed>
+void indefinite_panel<T, is_packed>::interchange(int64_t last, int64_t row) const {
   if (row == last) return;
   a(row, row) = diagonal(a(last, last));
   for (int64_t j = last + 1; j < row; ++j) a(row, j) = mirrored(a(j, last));
@@ -74,8 +74,8 @@ void indefinite_panel<T, Storage>::interchange(int64_t last, int64_t row) const 
 }
 
 /// L(k+1:, k) = W(k+1:, k) / D(k, k)
-template <class T, class Storage>
-void indefinite_panel<T, Storage>::store_single(bool singular) const {
+template <class T, bool is_packed>
+void indefinite_panel<T, is_packed>::store_single(bool singular) const {
   std::copy_n(w_piece({k_, n_}, k_), n_ - k_, a_piece({k_, n_}, k_));
   const range below{k_ + 1, n_};
   if (singular || below.empty()) return;
@@ -86,8 +86,8 @@ void indefinite_panel<T, Storage>::store_single(bool singular) const {
 }
 
 /// L(k+2:, k:k+1) = W(k+2:, k:k+1) D^-1. D is divided by its off-diagonal element, the largest, against overflow.
-template <class T, class Storage>
-void indefinite_panel<T, Storage>::store_pair() const {
+template <class T, bool is_packed>
+void indefinite_panel<T, is_packed>::store_pair() const {
   const int64_t k = k_;
   a(k, k) = w(k, k);
   a(k + 1, k) = w(k + 1, k);
@@ -108,8 +108,8 @@ void indefinite_panel<T, Storage>::store_pair() const {
   }
 }
 
-template <class T, class Storage>
-int64_t indefinite_panel<T, Storage>::factor_columns() {
+template <class T, bool is_packed>
+int64_t indefinite_panel<T, is_packed>::factor_columns() {
   int64_t info = 0;
   // The last column of W is kept for the second column of a pivot, unless the panel is all that is left.
   const int64_t end = nb_ < n_ ? nb_ - 1 : n_;
@@ -141,8 +141,8 @@ int64_t indefinite_panel<T, Storage>::factor_columns() {
   return info;
 }
 
-template <class T, class Storage>
-void indefinite_panel<T, Storage>::update_block(int64_t block, [[maybe_unused]] int64_t thread) const {
+template <class T, bool is_packed>
+void indefinite_panel<T, is_packed>::update_block(int64_t block, [[maybe_unused]] int64_t thread) const {
   const int64_t first = k_ + block * nb_;
   const range columns{first, std::min(first + nb_, n_)}, below{columns.last, n_}, rows{first, n_};
   const int64_t width = columns.size();
@@ -174,8 +174,8 @@ void indefinite_panel<T, Storage>::update_block(int64_t block, [[maybe_unused]] 
 }
 
 /// Takes every interchange back in the columns before its pivot.
-template <class T, class Storage>
-int64_t indefinite_panel<T, Storage>::finish() const {
+template <class T, bool is_packed>
+int64_t indefinite_panel<T, is_packed>::finish() const {
   for (int64_t last = k_ - 1; last >= 0;) {
     const int64_t entry = ipiv_[stored(last)];
     const int64_t row = stored(std::abs(entry) - 1), first = entry < 0 ? last - 1 : last;
@@ -187,8 +187,8 @@ int64_t indefinite_panel<T, Storage>::finish() const {
 }
 
 #define INSTANTIATE(p, T)                             \
-  template class indefinite_panel<T, matrix_view<T>>; \
-  template class indefinite_panel<T, packed_matrix<T>>;
+  template class indefinite_panel<T, false>; \
+  template class indefinite_panel<T, true>;
 ORVO_FOR_EACH_PRECISION(INSTANTIATE)
 
 }  // namespace orvo

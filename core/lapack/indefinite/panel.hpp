@@ -14,12 +14,13 @@
 
 namespace orvo {
 
-/// Storage is matrix_view<T> or packed_matrix<T>.
-template <class T, class Storage>
+template <class T, bool is_packed>
 class ORVO_CORE_API indefinite_panel {
  public:
+  using storage = std::conditional_t<is_packed, packed_matrix<T>, matrix_view<T>>;
+
   /// w has n rows and nb columns. Packed storage needs nb more for a copy of L, and nb for each thread that updates.
-  indefinite_panel(symmetry kind, char uplo, int64_t n, int64_t nb, Storage a, int64_t* ipiv, T* w, int64_t ldw)
+  indefinite_panel(symmetry kind, char uplo, int64_t n, int64_t nb, storage a, int64_t* ipiv, T* w, int64_t ldw)
       : hermitian_(is_complex<T> && kind == symmetry::hermitian),
         upper_(upper(uplo) == 'U'),
         n_(n),
@@ -36,8 +37,6 @@ class ORVO_CORE_API indefinite_panel {
   int64_t finish() const;
 
  private:
-  static constexpr bool is_packed = std::is_same_v<Storage, packed_matrix<T>>;
-
   struct pivot {
     int64_t row, order;  // the row that comes to the end of the block; 1 or 2
   };
@@ -68,7 +67,7 @@ class ORVO_CORE_API indefinite_panel {
 
   bool hermitian_, upper_;
   int64_t n_, nb_;
-  Storage a_;
+  storage a_;
   matrix_view<T> w_;
   int64_t* ipiv_;
   int64_t k_ = 0;  // the first column not yet factored
