@@ -96,4 +96,34 @@ void show_lapack() {
         for (int64_t i = 0; i < n; ++i) of_t += d[i] * d[i] + 2 * e[i] * e[i];
         return static_cast<double>(std::abs(of_t / of_a - 1));
       });
+
+  // Its eigenvalues and vectors; the error is the largest element of T Z - Z Lambda, with T scaled to a norm near 1.
+  for (int64_t i = 0; i < n; ++i) {
+    d[i] /= 3 * std::sqrt(n);
+    e[i] /= 3 * std::sqrt(n);
+  }
+  const int64_t of_tridiagonal = 2;
+  std::vector<double> lambda, z(n * n);
+  std::vector<int64_t> iwork(3 + 5 * n);
+  work.resize(4 * n + n * n);
+  show(
+      "Divide and conquer, double", "order 1500",
+      [&] {
+        lambda = d;
+        x = e;
+        orvo_lapack_dlaed0(&of_tridiagonal, &n, &n, lambda.data(), x.data(), z.data(), &n, nullptr, &n, work.data(),
+                           iwork.data(), &info);
+      },
+      [&] {
+        double largest = info == 0 ? 0 : INFINITY;
+        for (int64_t j = 0; j < n; ++j)
+          for (int64_t i = 0; i < n; ++i) {
+            const double* element = &z[i + j * n];
+            double residual = (d[i] - lambda[j]) * element[0];
+            if (i > 0) residual += e[i - 1] * element[-1];
+            if (i < n - 1) residual += e[i] * element[1];
+            if (!(std::abs(residual) <= largest)) largest = std::abs(residual);
+          }
+        return largest;
+      });
 }

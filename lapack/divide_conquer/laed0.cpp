@@ -33,8 +33,8 @@ class divide_and_conquer {
 
  public:
   /// q and qstore have the rows that are used.
-  divide_and_conquer(eigenvectors wanted, const division_plan& plan, R* d, R* e, matrix_view<T> q, matrix_view<T> qstore,
-                     R* work, int64_t* iwork, int64_t threads)
+  divide_and_conquer(eigenvectors wanted, const division_plan& plan, R* d, R* e, matrix_view<T> q,
+                     matrix_view<T> qstore, R* work, int64_t* iwork, int64_t threads)
       : in_place_(wanted == eigenvectors::of_tridiagonal),
         plan_(plan),
         threads_(threads),
@@ -143,14 +143,17 @@ class divide_and_conquer {
     const int64_t n = rows.size(), n1 = n / 2;
     const matrix_view<R> q = diagonal_block(rows);
     R *d = d_ + rows.first, *z = own.work, *dlamda = z + n, *w = dlamda + n, *q2 = w + n;
-    int64_t *indxq = indxq_ + rows.first, *indx = own.iwork, *indxc = indx + n, *counts = indxc + n, *indxp = counts + n;
+    int64_t *indxq = indxq_ + rows.first, *indx = own.iwork, *indxc = indx + n, *counts = indxc + n,
+            *indxp = counts + n;
     R rho = e_[rows.first + n1 - 1];
     for (int64_t j = 0; j < n; ++j) z[j] = q(j < n1 ? n1 - 1 : n1, j);
 
-    const int64_t k = orvo_lapack_laed2<R>({n, n1, d, q, indxq, &rho, z, dlamda, w, q2, indx, indxc, indxp, counts}, threads);
+    const int64_t k =
+        orvo_lapack_laed2<R>({n, n1, d, q, indxq, &rho, z, dlamda, w, q2, indx, indxc, indxp, counts}, threads);
     if (k > 0) {
       R* s = packed_vectors<R>(n, n1, counts, q2).finished.data;
-      if (const int64_t info = orvo_lapack_laed3(k, n1, d, q, rho, dlamda, q2, indxc, counts, w, s, threads)) return info;
+      if (const int64_t info = orvo_lapack_laed3(k, n1, d, q, rho, dlamda, q2, indxc, counts, w, s, threads))
+        return info;
     }
     sort_merged(n, k, d, indxq);
     return 0;
@@ -203,7 +206,8 @@ class divide_and_conquer {
     const int64_t n = plan_.n;
     // The rotations of a deflation may leave close eigenvalues out of order by a rounding error.
     for (int64_t next = 1; next < n; ++next)
-      for (int64_t i = next; i > 0 && d_[indxq_[i] - 1] < d_[indxq_[i - 1] - 1]; --i) std::swap(indxq_[i], indxq_[i - 1]);
+      for (int64_t i = next; i > 0 && d_[indxq_[i] - 1] < d_[indxq_[i - 1] - 1]; --i)
+        std::swap(indxq_[i], indxq_[i - 1]);
     R* values = callers_.work;
     for (int64_t i = 0; i < n; ++i) values[i] = d_[indxq_[i] - 1];
     std::copy_n(values, n, d_);
@@ -235,6 +239,13 @@ class divide_and_conquer {
   first_failure failure_;
 };
 
+template <class T>
+division_plan plan_division(eigenvectors wanted, int64_t n, int64_t threads) {
+  if (threads == 1) return plan_sequential_division(n);
+  if (is_complex<T>) return plan_complex_division(n, threads);
+  return plan_real_division(wanted, n, threads, tuned<T>(ispec::leaf_size, "LAED0", 0, 0, 0, 0));
+}
+
 /// The positions of the real routine
 int64_t refused_by_laed0(int64_t icompq, int64_t qsiz, int64_t n, int64_t ldq, int64_t ldqs) {
   if (icompq < 0 || icompq > 2) return 1;
@@ -255,31 +266,28 @@ int64_t orvo_lapack_laed0(int64_t icompq, int64_t qsiz, int64_t n, real_of<T>* d
   const auto wanted = static_cast<eigenvectors>(icompq);
   if (wanted == eigenvectors::of_tridiagonal) orvo_lapack_laset('A', n, n, T(0), T(0), q, ldq);
   const int64_t threads = lapack_budget();
-  if (threads == 1) return orvo_lapack_xlaed0(icompq, qsiz, n, d, e, q, ldq, qstore, ldqs, work, iwork);
-
-  const division_plan plan = is_complex<T>
-                                 ? plan_complex_division(n, threads)
-                                 : plan_real_division(wanted, n, threads, tuned<T>(ispec::leaf_size, "LAED0", 0, 0, 0, 0));
+  const division_plan plan = plan_division<T>(wanted, n, threads);
   const int64_t dense_rows = wanted == eigenvectors::of_dense ? qsiz : 0;
   const int64_t q_rows = wanted == eigenvectors::of_tridiagonal ? n : dense_rows;
-  return divide_and_conquer<T>(wanted, plan, d, e, {q, q_rows, n, ldq}, {qstore, dense_rows, n, ldqs}, work, iwork, threads)
+  return divide_and_conquer<T>(wanted, plan, d, e, {q, q_rows, n, ldq}, {qstore, dense_rows, n, ldqs}, work, iwork,
+                               threads)
       .run();
 }
 
 }  // namespace
 
-#define EXPORT_REAL(p, T)                                                                                             \
-  void orvo_lapack_##p##laed0(const int64_t* icompq, const int64_t* qsiz, const int64_t* n, T* d, T* e, T* q,         \
-                              const int64_t* ldq, T* qstore, const int64_t* ldqs, T* work, int64_t* iwork,            \
-                              int64_t* info) {                                                                        \
-    *info = orvo_lapack_laed0(*icompq, *qsiz, *n, d, e, q, *ldq, qstore, *ldqs, work, iwork);                         \
+#define EXPORT_REAL(p, T)                                                                                     \
+  void orvo_lapack_##p##laed0(const int64_t* icompq, const int64_t* qsiz, const int64_t* n, T* d, T* e, T* q, \
+                              const int64_t* ldq, T* qstore, const int64_t* ldqs, T* work, int64_t* iwork,    \
+                              int64_t* info) {                                                                \
+    *info = orvo_lapack_laed0(*icompq, *qsiz, *n, d, e, q, *ldq, qstore, *ldqs, work, iwork);                 \
   }
 ORVO_FOR_EACH_REAL(EXPORT_REAL)
 
-#define EXPORT_COMPLEX(p, T)                                                                                          \
-  void orvo_lapack_##p##laed0(const int64_t* qsiz, const int64_t* n, real_of<T>* d, real_of<T>* e, T* q,              \
-                              const int64_t* ldq, T* qstore, const int64_t* ldqs, real_of<T>* rwork, int64_t* iwork,  \
-                              int64_t* info) {                                                                        \
-    *info = orvo_lapack_laed0(1, *qsiz, *n, d, e, q, *ldq, qstore, *ldqs, rwork, iwork);                              \
+#define EXPORT_COMPLEX(p, T)                                                                                         \
+  void orvo_lapack_##p##laed0(const int64_t* qsiz, const int64_t* n, real_of<T>* d, real_of<T>* e, T* q,             \
+                              const int64_t* ldq, T* qstore, const int64_t* ldqs, real_of<T>* rwork, int64_t* iwork, \
+                              int64_t* info) {                                                                       \
+    *info = orvo_lapack_laed0(1, *qsiz, *n, d, e, q, *ldq, qstore, *ldqs, rwork, iwork);                             \
   }
 ORVO_FOR_EACH_COMPLEX(EXPORT_COMPLEX)

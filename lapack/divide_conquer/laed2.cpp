@@ -56,11 +56,11 @@ ORVO_FOR_EACH_REAL(INSTANTIATE)
 
 }  // namespace orvo
 
-#define EXPORT(p, R)                                                                                                  \
-  void orvo_lapack_##p##laed2(int64_t* k, const int64_t* n, const int64_t* n1, R* d, R* q, const int64_t* ldq,        \
-                              int64_t* indxq, R* rho, R* z, R* dlamda, R* w, R* q2, int64_t* indx, int64_t* indxc,    \
-                              int64_t* indxp, int64_t* coltyp, int64_t* info) {                                       \
-    *info = orvo::checked_laed2<R>(                                                                                   \
-        k, {*n, *n1, d, {q, *n, *n, *ldq}, indxq, rho, z, dlamda, w, q2, indx, indxc, indxp, coltyp});                \
+#define EXPORT(p, R)                                                                                               \
+  void orvo_lapack_##p##laed2(int64_t* k, const int64_t* n, const int64_t* n1, R* d, R* q, const int64_t* ldq,     \
+                              int64_t* indxq, R* rho, R* z, R* dlamda, R* w, R* q2, int64_t* indx, int64_t* indxc, \
+                              int64_t* indxp, int64_t* coltyp, int64_t* info) {                                    \
+    *info = orvo::checked_laed2<R>(                                                                                \
+        k, {*n, *n1, d, {q, *n, *n, *ldq}, indxq, rho, z, dlamda, w, q2, indx, indxc, indxp, coltyp});             \
   }
 ORVO_FOR_EACH_REAL(EXPORT)

@@ -49,9 +49,9 @@ int64_t orvo_lapack_laed3(int64_t k, int64_t n1, R* d, matrix_view<R> q, R rho, 
   return 0;
 }
 
-#define INSTANTIATE(p, R)                                                                                     \
-  template int64_t solve(const secular_equation<R>&, R*, int64_t);                                            \
-  template int64_t orvo_lapack_laed3(int64_t, int64_t, R*, matrix_view<R>, R, R*, const R*, const int64_t*,   \
+#define INSTANTIATE(p, R)                                                                                   \
+  template int64_t solve(const secular_equation<R>&, R*, int64_t);                                          \
+  template int64_t orvo_lapack_laed3(int64_t, int64_t, R*, matrix_view<R>, R, R*, const R*, const int64_t*, \
                                      const int64_t*, R*, R*, int64_t);
 ORVO_FOR_EACH_REAL(INSTANTIATE)
 
@@ -66,13 +66,13 @@ static int64_t refused_by_laed3(int64_t k, int64_t n, int64_t ldq) {
 
 using namespace orvo;
 
-#define EXPORT(p, R)                                                                                                  \
-  void orvo_lapack_##p##laed3(const int64_t* k, const int64_t* n, const int64_t* n1, R* d, R* q, const int64_t* ldq,  \
-                              const R* rho, R* dlamda, const R* q2, const int64_t* indx, const int64_t* ctot, R* w,   \
-                              R* s, int64_t* info) {                                                                  \
-    const int64_t position = refused_by_laed3(*k, *n, *ldq);                                                          \
-    *info = position ? refuse<R>("LAED3", position)                                                                   \
-                     : orvo_lapack_laed3<R>(*k, *n1, d, {q, *n, *k, *ldq}, *rho, dlamda, q2, indx, ctot, w, s,        \
-                                            lapack_budget());                                                         \
+#define EXPORT(p, R)                                                                                                 \
+  void orvo_lapack_##p##laed3(const int64_t* k, const int64_t* n, const int64_t* n1, R* d, R* q, const int64_t* ldq, \
+                              const R* rho, R* dlamda, const R* q2, const int64_t* indx, const int64_t* ctot, R* w,  \
+                              R* s, int64_t* info) {                                                                 \
+    const int64_t position = refused_by_laed3(*k, *n, *ldq);                                                         \
+    *info = position ? refuse<R>("LAED3", position)                                                                  \
+                     : orvo_lapack_laed3<R>(*k, *n1, d, {q, *n, *k, *ldq}, *rho, dlamda, q2, indx, ctot, w, s,       \
+                                            lapack_budget());                                                        \
   }
 ORVO_FOR_EACH_REAL(EXPORT)

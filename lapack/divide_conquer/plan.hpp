@@ -41,6 +41,11 @@ constexpr int64_t levels_for(int64_t n, int64_t leaf_size) {
   return levels;
 }
 
+/// The published routine
+constexpr division_plan plan_sequential_division(int64_t n) {
+  return {n, levels_for(n, least_leaf_size), false, division_plan::never, division_plan::never};
+}
+
 /// Where the product with a dense matrix follows, large leaves pay: as few for each thread as a limit on their size
 /// allows.
 constexpr division_plan plan_real_division(eigenvectors wanted, int64_t n, int64_t threads, int64_t tuned_leaf_size) {

@@ -36,15 +36,15 @@ int64_t orvo_lapack_laspf(symmetry kind, char uplo, int64_t n, int64_t nb, int64
 
 }  // namespace
 
-#define EXPORT(full, packed, kind, T)                                                                                \
-  void orvo_lapack_##full(const char* uplo, const int64_t* n, const int64_t* nb, int64_t* kb, T* a,                  \
-                          const int64_t* lda, int64_t* ipiv, T* w, const int64_t* ldw, int64_t* info) {              \
-    orvo_lapack_lasyf(symmetry::kind, *uplo, *n, *nb, kb, a, *lda, ipiv, w, *ldw, info);                             \
-  }                                                                                                                  \
+#define EXPORT(full, packed, kind, T)                                                                                 \
+  void orvo_lapack_##full(const char* uplo, const int64_t* n, const int64_t* nb, int64_t* kb, T* a,                   \
+                          const int64_t* lda, int64_t* ipiv, T* w, const int64_t* ldw, int64_t* info) {               \
+    orvo_lapack_lasyf(symmetry::kind, *uplo, *n, *nb, kb, a, *lda, ipiv, w, *ldw, info);                              \
+  }                                                                                                                   \
   void orvo_lapack_##packed(const char* uplo, const int64_t* n, const int64_t* nb, int64_t* kb, T* ap, int64_t* ipiv, \
-                            T* w, const int64_t* ldw, int64_t* info) {                                               \
-    *info = upper(*uplo) == 'T' ? lapack_budget()                                                                    \
-                                : orvo_lapack_laspf(symmetry::kind, *uplo, *n, *nb, kb, ap, ipiv, w, *ldw);          \
+                            T* w, const int64_t* ldw, int64_t* info) {                                                \
+    *info = upper(*uplo) == 'T' ? lapack_budget()                                                                     \
+                                : orvo_lapack_laspf(symmetry::kind, *uplo, *n, *nb, kb, ap, ipiv, w, *ldw);           \
   }
 #define EXPORT_SYMMETRIC(p, T) EXPORT(p##lasyf, p##laspf, symmetric, T)
 #define EXPORT_HERMITIAN(p, T) EXPORT(p##lahef, p##lahpf, hermitian, T)

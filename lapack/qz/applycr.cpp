@@ -39,12 +39,12 @@ ORVO_FOR_EACH_COMPLEX(INSTANTIATE)
 
 using namespace orvo;
 
-#define EXPORT(name, stage, T)                                                                                         \
-  void orvo_lapack_##name(int64_t* nsets, const int64_t* n, const int64_t* ilq, T* q, const int64_t* ldq,              \
-                          const int64_t* ilz, T* z, const int64_t* ldz, const int64_t* ifirst, const int64_t* ilast,   \
-                          const real_of<T>* cq, const real_of<T>* cz, const T* sq, const T* sz, T* dz) {               \
-    orvo_lapack_applycr<T>(stage, {std::exchange(*nsets, 0), *n, ifirst, ilast, cq, cz, sq, sz, dz},                   \
-                           {q, *ilq ? *n : 0, *n, *ldq}, {z, *ilz ? *n : 0, *n, *ldz});                                \
+#define EXPORT(name, stage, T)                                                                                       \
+  void orvo_lapack_##name(int64_t* nsets, const int64_t* n, const int64_t* ilq, T* q, const int64_t* ldq,            \
+                          const int64_t* ilz, T* z, const int64_t* ldz, const int64_t* ifirst, const int64_t* ilast, \
+                          const real_of<T>* cq, const real_of<T>* cz, const T* sq, const T* sz, T* dz) {             \
+    orvo_lapack_applycr<T>(stage, {std::exchange(*nsets, 0), *n, ifirst, ilast, cq, cz, sq, sz, dz},                 \
+                           {q, *ilq ? *n : 0, *n, *ldq}, {z, *ilz ? *n : 0, *n, *ldz});                              \
   }
 #define EXPORT_BOTH(p, T) EXPORT(p##gghrd_applycr, reduction_stage, T) EXPORT(p##hgeqz_applycr, iteration_stage, T)
 ORVO_FOR_EACH_COMPLEX(EXPORT_BOTH)

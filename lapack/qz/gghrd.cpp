@@ -91,10 +91,10 @@ int64_t orvo_lapack_gghrd(char compq, char compz, int64_t n, int64_t ilo, int64_
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                                  \
-  void orvo_lapack_##p##gghrd(const char* compq, const char* compz, const int64_t* n, const int64_t* ilo,             \
-                              const int64_t* ihi, T* a, const int64_t* lda, T* b, const int64_t* ldb, T* q,           \
-                              const int64_t* ldq, T* z, const int64_t* ldz, int64_t* info) {                          \
-    *info = orvo_lapack_gghrd(*compq, *compz, *n, *ilo, *ihi, a, *lda, b, *ldb, q, *ldq, z, *ldz);                    \
+#define EXPORT(p, T)                                                                                        \
+  void orvo_lapack_##p##gghrd(const char* compq, const char* compz, const int64_t* n, const int64_t* ilo,   \
+                              const int64_t* ihi, T* a, const int64_t* lda, T* b, const int64_t* ldb, T* q, \
+                              const int64_t* ldq, T* z, const int64_t* ldz, int64_t* info) {                \
+    *info = orvo_lapack_gghrd(*compq, *compz, *n, *ilo, *ihi, a, *lda, b, *ldb, q, *ldq, z, *ldz);          \
   }
 ORVO_FOR_EACH_COMPLEX(EXPORT)

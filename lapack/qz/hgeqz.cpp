@@ -263,7 +263,8 @@ int64_t orvo_lapack_hgeqz(char job, char compq, char compz, int64_t ilo, int64_t
   if (lwork == work_query || n == 0) return 0;
 
   int64_t threads = lapack_budget();
-  if (threads > 1 && orvo_serv_get_dynamic()) threads = std::min(threads, tuned<T>(ispec::threads, "HGEQZ", n, threads));
+  if (threads > 1 && orvo_serv_get_dynamic())
+    threads = std::min(threads, tuned<T>(ispec::threads, "HGEQZ", n, threads));
   if (threads > 1) {
     const int64_t nb = std::max<int64_t>(1, tuned<T>(ispec::block_size, "HGEQZ", n, threads));
     if (orvo_lapack_hgeqz_work<T> sets(iteration_stage, pair, nb); sets) {
@@ -277,13 +278,15 @@ int64_t orvo_lapack_hgeqz(char job, char compq, char compz, int64_t ilo, int64_t
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                                   \
-  void orvo_lapack_##p##hgeqz(const char* job, const char* compq, const char* compz, const int64_t* n,                 \
-                              const int64_t* ilo, const int64_t* ihi, T* h, const int64_t* ldh, T* t,                  \
-                              const int64_t* ldt, T* alpha, T* beta, T* q, const int64_t* ldq, T* z, const int64_t* ldz, \
-                              T* work, const int64_t* lwork, real_of<T>* rwork, int64_t* info) {                       \
-    const pencil<T> pair{{h, *n, *n, *ldh}, {t, *n, *n, *ldt}, vectors_if_wanted(*compq, q, *n, *ldq),                 \
-                         vectors_if_wanted(*compz, z, *n, *ldz)};                                                      \
-    *info = orvo_lapack_hgeqz(*job, *compq, *compz, *ilo, *ihi, pair, alpha, beta, work, *lwork, rwork);               \
+#define EXPORT(p, T)                                                                                                 \
+  void orvo_lapack_##p##hgeqz(const char* job, const char* compq, const char* compz, const int64_t* n,               \
+                              const int64_t* ilo, const int64_t* ihi, T* h, const int64_t* ldh, T* t,                \
+                              const int64_t* ldt, T* alpha, T* beta, T* q, const int64_t* ldq, T* z,                 \
+                              const int64_t* ldz, T* work, const int64_t* lwork, real_of<T>* rwork, int64_t* info) { \
+    const pencil<T> pair{{h, *n, *n, *ldh},                                                                          \
+                         {t, *n, *n, *ldt},                                                                          \
+                         vectors_if_wanted(*compq, q, *n, *ldq),                                                     \
+                         vectors_if_wanted(*compz, z, *n, *ldz)};                                                    \
+    *info = orvo_lapack_hgeqz(*job, *compq, *compz, *ilo, *ihi, pair, alpha, beta, work, *lwork, rwork);             \
   }
 ORVO_FOR_EACH_COMPLEX(EXPORT)

@@ -62,7 +62,8 @@ class orvo_lapack_hgeqz_work {
   /// Brings Q and Z up to date.
   void apply() {
     const rotation_list<T> of_q = list(0), of_z = list(capacity_);
-    orvo_lapack_applycr<T>(stage_, {count_, n_, &bounds_[0], &bounds_[capacity_], of_q.c, of_z.c, of_q.s, of_z.s, &dz_[0]},
+    orvo_lapack_applycr<T>(stage_,
+                           {count_, n_, &bounds_[0], &bounds_[capacity_], of_q.c, of_z.c, of_q.s, of_z.s, &dz_[0]},
                            pair_.q, pair_.z);
     count_ = 0;
   }

@@ -62,10 +62,10 @@ void orvo_lapack_lasr3(char side, char pivot, char direct, int64_t k, const T* c
 
 }  // namespace
 
-#define EXPORT(p, T)                                                                                                  \
-  void orvo_lapack_##p##lasr3(const char* side, const char* pivot, const char* direct, const int64_t* m,              \
-                              const int64_t* n, const int64_t* k, const T* cs, const int64_t* ldcs, T* a,             \
-                              const int64_t* lda, T* work, const int64_t*, void*) {                                   \
-    orvo_lapack_lasr3<T>(*side, *pivot, *direct, *k, cs, *ldcs, {a, *m, *n, *lda}, work);                             \
+#define EXPORT(p, T)                                                                                      \
+  void orvo_lapack_##p##lasr3(const char* side, const char* pivot, const char* direct, const int64_t* m,  \
+                              const int64_t* n, const int64_t* k, const T* cs, const int64_t* ldcs, T* a, \
+                              const int64_t* lda, T* work, const int64_t*, void*) {                       \
+    orvo_lapack_lasr3<T>(*side, *pivot, *direct, *k, cs, *ldcs, {a, *m, *n, *lda}, work);                 \
   }
 ORVO_FOR_EACH_REAL(EXPORT)

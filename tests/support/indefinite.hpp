@@ -1,8 +1,6 @@
 // Whole Bunch-Kaufman factorizations from the panels, for tests and benchmarks.
 #pragma once
 
-
-
 #include "core/types.hpp"
 
 namespace orvo::test {

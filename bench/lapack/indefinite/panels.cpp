@@ -6,7 +6,8 @@
 using namespace orvo;
 using namespace orvo::bench;
 
-using sytrf_type = void(const char*, const int64_t*, double*, const int64_t*, int64_t*, double*, const int64_t*, int64_t*);
+using sytrf_type = void(const char*, const int64_t*, double*, const int64_t*, int64_t*, double*, const int64_t*,
+                        int64_t*);
 using sptrf_type = void(const char*, const int64_t*, double*, int64_t*, int64_t*);
 
 int main(int argc, char** argv) {

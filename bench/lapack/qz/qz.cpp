@@ -7,8 +7,8 @@ using namespace orvo;
 using namespace orvo::bench;
 using Z = orvo_complex16;
 
-using gghd3_type = void(const char*, const char*, const int64_t*, const int64_t*, const int64_t*, Z*, const int64_t*, Z*,
-                        const int64_t*, Z*, const int64_t*, Z*, const int64_t*, Z*, const int64_t*, int64_t*);
+using gghd3_type = void(const char*, const char*, const int64_t*, const int64_t*, const int64_t*, Z*, const int64_t*,
+                        Z*, const int64_t*, Z*, const int64_t*, Z*, const int64_t*, Z*, const int64_t*, int64_t*);
 
 int main(int argc, char** argv) {
   const selection chosen(argc, argv);
@@ -28,8 +28,8 @@ int main(int argc, char** argv) {
       routine("I", "I", &n, &one, &n, a, &n, a + n * n, &n, q.data(), &n, z.data(), &n, &info);
     };
     const auto gghd3 = [&](Z* a) {
-      rival<gghd3_type>("zgghd3_")("I", "I", &n, &one, &n, a, &n, a + n * n, &n, q.data(), &n, z.data(), &n, work.data(),
-                                   &lwork, &info);
+      rival<gghd3_type>("zgghd3_")("I", "I", &n, &one, &n, a, &n, a + n * n, &n, q.data(), &n, z.data(), &n,
+                                   work.data(), &lwork, &info);
     };
     const auto ours = [&](Z* a) { gghrd(orvo_lapack_zgghrd, a); };
     chosen.beside_rival("zgghrd " + size, 14 * cube, pair, orvo_lapack_zgghrd, gghrd);

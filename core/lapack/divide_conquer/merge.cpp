@@ -16,10 +16,10 @@ ORVO_LAPACK_REAL_ROUTINE(laed8, void(int64_t icompq, int64_t* k, int64_t n, int6
                                      int64_t* perm, int64_t* rotations, int64_t* givcol, T* givnum, int64_t* indxp,
                                      int64_t* indx, int64_t* info))
 ORVO_LAPACK_COMPLEX_VARIANT(laed8, void(int64_t* k, int64_t n, int64_t qsiz, T* q, int64_t ldq, orvo::real_of<T>* d,
-                                        orvo::real_of<T>* rho, int64_t n1, orvo::real_of<T>* z, orvo::real_of<T>* dlamda,
-                                        T* q2, int64_t ldq2, orvo::real_of<T>* w, int64_t* indxp, int64_t* indx,
-                                        int64_t* indxq, int64_t* perm, int64_t* rotations, int64_t* givcol,
-                                        orvo::real_of<T>* givnum, int64_t* info))
+                                        orvo::real_of<T>* rho, int64_t n1, orvo::real_of<T>* z,
+                                        orvo::real_of<T>* dlamda, T* q2, int64_t ldq2, orvo::real_of<T>* w,
+                                        int64_t* indxp, int64_t* indx, int64_t* indxq, int64_t* perm,
+                                        int64_t* rotations, int64_t* givcol, orvo::real_of<T>* givnum, int64_t* info))
 
 namespace orvo {
 namespace {
@@ -167,8 +167,8 @@ secular_equation<real_of<T>> recorded_merge<T>::deflate() const {
     archive::complex_laed8<T>(&k, n, vectors.rows, vectors.data, vectors.ld, d, &weight, n / 2, z, poles, copy.data,
                               copy.ld, w, indxp, indx, indxq, my_perm, &rotations, my_columns, my_angles, &info);
   else
-    archive::laed8<T>(vectors.rows > 0 ? 1 : 0, &k, n, vectors.rows, d, vectors.data, vectors.ld, indxq, &weight, n / 2, z,
-                      poles, copy.data, copy.ld, w, my_perm, &rotations, my_columns, my_angles, indxp, indx, &info);
+    archive::laed8<T>(vectors.rows > 0 ? 1 : 0, &k, n, vectors.rows, d, vectors.data, vectors.ld, indxq, &weight, n / 2,
+                      z, poles, copy.data, copy.ld, w, my_perm, &rotations, my_columns, my_angles, indxp, indx, &info);
   prmptr[me + 1] = prmptr[me] + n;
   givptr[me + 1] = givptr[me] + rotations;
   qptr[me + 1] = qptr[me] + k * k;

@@ -73,7 +73,9 @@ struct merge_history {
   int64_t *prmptr, *perm, *qptr, *givptr, *givcol;
   R *givnum, *q;
 
-  int64_t number(int64_t level, int64_t index) const { return (int64_t{2} << levels) - (int64_t{2} << (levels - level)) + index; }
+  int64_t number(int64_t level, int64_t index) const {
+    return (int64_t{2} << levels) - (int64_t{2} << (levels - level)) + index;
+  }
   /// The eigenvectors of a leaf or of a secular equation
   matrix_view<R> vectors(int64_t number, int64_t order) const { return {q + qptr[number] - 1, order, order, order}; }
 };

@@ -7,10 +7,6 @@ using namespace orvo;
 ORVO_LAPACK_REAL_ROUTINE(steqr, void(char compz, int64_t n, T* d, T* e, T* z, int64_t ldz, T* work, int64_t* info))
 ORVO_LAPACK_REAL_ROUTINE(stedc, void(char compz, int64_t n, T* d, T* e, T* z, int64_t ldz, T* work, int64_t lwork,
                                      int64_t* iwork, int64_t liwork, int64_t* info))
-ORVO_LAPACK_REAL_ROUTINE(laed0, void(int64_t icompq, int64_t qsiz, int64_t n, T* d, T* e, T* q, int64_t ldq, T* qstore,
-                                     int64_t ldqs, T* work, int64_t* iwork, int64_t* info))
-ORVO_LAPACK_COMPLEX_VARIANT(laed0, void(int64_t qsiz, int64_t n, real_of<T>* d, real_of<T>* e, T* q, int64_t ldq,
-                                        T* qstore, int64_t ldqs, real_of<T>* work, int64_t* iwork, int64_t* info))
 ORVO_LAPACK_REAL_ROUTINE(laed2, void(int64_t* k, int64_t n, int64_t n1, T* d, T* q, int64_t ldq, int64_t* indxq, T* rho,
                                      T* z, T* dlamda, T* w, T* q2, int64_t* indx, int64_t* indxc, int64_t* indxp,
                                      int64_t* coltyp, int64_t* info))
@@ -31,17 +27,6 @@ int64_t orvo_lapack_stedc(R* d, R* e, matrix_view<R> z, R* work, int64_t* iwork)
   return info;
 }
 
-template <class T>
-int64_t orvo_lapack_xlaed0([[maybe_unused]] int64_t icompq, int64_t qsiz, int64_t n, real_of<T>* d, real_of<T>* e, T* q,
-                           int64_t ldq, T* qstore, int64_t ldqs, real_of<T>* work, int64_t* iwork) {
-  int64_t info;
-  if constexpr (is_complex<T>)
-    archive::complex_laed0<T>(qsiz, n, d, e, q, ldq, qstore, ldqs, work, iwork, &info);
-  else
-    archive::laed0<T>(icompq, qsiz, n, d, e, q, ldq, qstore, ldqs, work, iwork, &info);
-  return info;
-}
-
 template <class R>
 int64_t orvo_lapack_xlaed2(const merge_problem<R>& m) {
   int64_t k = 0, info;
@@ -58,14 +43,10 @@ int64_t orvo_lapack_xlaed3(int64_t k, int64_t n1, R* d, matrix_view<R> q, R rho,
   return info;
 }
 
-#define INSTANTIATE_REAL(p, R)                                                                                 \
-  template int64_t orvo_lapack_steqr(R*, R*, matrix_view<R>, R*);                                              \
-  template int64_t orvo_lapack_stedc(R*, R*, matrix_view<R>, R*, int64_t*);                                    \
-  template int64_t orvo_lapack_xlaed2(const merge_problem<R>&);                                                \
-  template int64_t orvo_lapack_xlaed3(int64_t, int64_t, R*, matrix_view<R>, R, R*, const R*, const int64_t*,   \
+#define INSTANTIATE(p, R)                                                                                    \
+  template int64_t orvo_lapack_steqr(R*, R*, matrix_view<R>, R*);                                            \
+  template int64_t orvo_lapack_stedc(R*, R*, matrix_view<R>, R*, int64_t*);                                  \
+  template int64_t orvo_lapack_xlaed2(const merge_problem<R>&);                                              \
+  template int64_t orvo_lapack_xlaed3(int64_t, int64_t, R*, matrix_view<R>, R, R*, const R*, const int64_t*, \
                                       const int64_t*, R*, R*);
-ORVO_FOR_EACH_REAL(INSTANTIATE_REAL)
-#define INSTANTIATE(p, T)                                                                                      \
-  template int64_t orvo_lapack_xlaed0(int64_t, int64_t, int64_t, real_of<T>*, real_of<T>*, T*, int64_t, T*, int64_t, \
-                                      real_of<T>*, int64_t*);
-ORVO_FOR_EACH_PRECISION(INSTANTIATE)
+ORVO_FOR_EACH_REAL(INSTANTIATE)

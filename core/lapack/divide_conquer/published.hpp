@@ -15,11 +15,6 @@ constexpr int64_t stedc_work(int64_t m) { return 1 + 4 * m + m * m; }
 constexpr int64_t stedc_iwork(int64_t m) { return 3 + 5 * m; }
 }  // namespace orvo
 
-/// For complex types icompq is 1. For icompq 2, q must be zero.
-template <class T>
-ORVO_CORE_API int64_t orvo_lapack_xlaed0(int64_t icompq, int64_t qsiz, int64_t n, orvo::real_of<T>* d,
-                                         orvo::real_of<T>* e, T* q, int64_t ldq, T* qstore, int64_t ldqs,
-                                         orvo::real_of<T>* work, int64_t* iwork);
 /// Returns k
 template <class R>
 ORVO_CORE_API int64_t orvo_lapack_xlaed2(const orvo::merge_problem<R>& merge);

@@ -186,7 +186,7 @@ int64_t indefinite_panel<T, is_packed>::finish() const {
   return k_;
 }
 
-#define INSTANTIATE(p, T)                             \
+#define INSTANTIATE(p, T)                    \
   template class indefinite_panel<T, false>; \
   template class indefinite_panel<T, true>;
 ORVO_FOR_EACH_PRECISION(INSTANTIATE)

@@ -81,9 +81,9 @@ void rotate(const rotation_run<T>& run, real_of<T> real_sign, real_of<T> imag_si
   if (length <= 0) return;
   // Seen from the other end, a rotation has the sine -conj(s).
   const bool rising = run.order == step_order::rising;
-  const chain<T> links = rising
-                             ? chain<T>{run.c, run.s, length, 1, spacing, real_sign, imag_sign}
-                             : chain<T>{run.c + length - 1, run.s + length - 1, length, -1, -spacing, -real_sign, imag_sign};
+  const chain<T> links =
+      rising ? chain<T>{run.c, run.s, length, 1, spacing, real_sign, imag_sign}
+             : chain<T>{run.c + length - 1, run.s + length - 1, length, -1, -spacing, -real_sign, imag_sign};
   line += (rising ? run.steps.first : run.steps.last) * spacing;
 
   constexpr int64_t size = pack<T>::size;
@@ -100,7 +100,9 @@ template <class T>
 rotation_run<T> rotation_list<T>::eliminate(int64_t j, T& f, T& g) const {
   using R = real_of<T>;
   // Where products of two squares neither vanish nor overflow there is no need for lartg's scaling, which is slow.
-  const auto safe = [](R square) { return square * square > safe_minimum<T> && square * square < 1 / safe_minimum<T> / 4; };
+  const auto safe = [](R square) {
+    return square * square > safe_minimum<T> && square * square < 1 / safe_minimum<T> / 4;
+  };
   const R f2 = f.real() * f.real() + f.imag() * f.imag();
   const R g2 = g.real() * g.real() + g.imag() * g.imag();
   R& cosine = c[j - origin];
@@ -131,9 +133,9 @@ void rotate_columns(const rotation_run<T>& run, const matrix_view<T>& a, range r
   if (!rows.empty()) rotate(run, -1, 1, a.at(rows.first, 0), a.ld, rows.size(), adjacent<T>{});
 }
 
-#define INSTANTIATE(p, T)                                                                   \
-  template struct rotation_list<T>;                                                         \
-  template void rotate_rows(const rotation_run<T>&, const matrix_view<T>&, range);          \
+#define INSTANTIATE(p, T)                                                                  \
+  template struct rotation_list<T>;                                                        \
+  template void rotate_rows(const rotation_run<T>&, const matrix_view<T>&, range);         \
   template void rotate_left_vectors(const rotation_run<T>&, const matrix_view<T>&, range); \
   template void rotate_columns(const rotation_run<T>&, const matrix_view<T>&, range);
 ORVO_FOR_EACH_COMPLEX(INSTANTIATE)

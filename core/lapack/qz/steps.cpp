@@ -110,11 +110,11 @@ real_of<T> orvo_lapack_lanhs(matrix_view<T> h) {
   return norm;
 }
 
-#define INSTANTIATE(p, T)                                                                                      \
-  template struct orvo::reduction_block<T>;                                                                    \
-  template struct orvo::qz_sweep<T>;                                                                           \
-  template void orvo_lapack_xgghrd(const pencil<T>&, range);                                                   \
+#define INSTANTIATE(p, T)                                                                                        \
+  template struct orvo::reduction_block<T>;                                                                      \
+  template struct orvo::qz_sweep<T>;                                                                             \
+  template void orvo_lapack_xgghrd(const pencil<T>&, range);                                                     \
   template int64_t orvo_lapack_xhgeqz(char, char, char, int64_t, int64_t, const pencil<T>&, T*, T*, T*, int64_t, \
-                                      real_of<T>*);                                                            \
+                                      real_of<T>*);                                                              \
   template real_of<T> orvo_lapack_lanhs(matrix_view<T>);
 ORVO_FOR_EACH_COMPLEX(INSTANTIATE)

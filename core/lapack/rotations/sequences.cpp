@@ -53,7 +53,8 @@ void rotation_grid<T>::apply_directly(matrix_view<T> a) const {
     for (int64_t j = 0; j < k; ++j) {
       const range turns = stored(rotations(piece, j), lines - 1), touched{turns.first, turns.last + 1};
       const matrix_view<T> part = of_rows ? a.block(touched, {0, a.cols}) : a.columns(touched);
-      orvo_lapack_xlasr3(of_rows ? 'L' : 'R', 'V', backward ? 'B' : 'F', 1, cs + turns.first + 2 * j * ldcs, ldcs, part);
+      orvo_lapack_xlasr3(of_rows ? 'L' : 'R', 'V', backward ? 'B' : 'F', 1, cs + turns.first + 2 * j * ldcs, ldcs,
+                         part);
     }
 }
 
@@ -120,7 +121,8 @@ template <class T>
 void orvo_lapack_xlasr3(char side, char pivot, char direct, int64_t k, const T* cs, int64_t ldcs,
                         orvo::matrix_view<T> a) {
   for (int64_t j = 0; j < k; ++j)
-    orvo::archive::lasr<T>(side, pivot, direct, a.rows, a.cols, cs + 2 * j * ldcs, cs + (2 * j + 1) * ldcs, a.data, a.ld);
+    orvo::archive::lasr<T>(side, pivot, direct, a.rows, a.cols, cs + 2 * j * ldcs, cs + (2 * j + 1) * ldcs, a.data,
+                           a.ld);
 }
 
 #define INSTANTIATE(p, T)                 \

@@ -7,8 +7,8 @@
  * number of earlier columns to the magnitudes in ipiv.
  *
  * ipiv(k) = p > 0: a 1 x 1 pivot, after rows and columns k and p were exchanged. Both entries of a 2 x 2 pivot are -p,
- * and its inner column was exchanged with p. info = k > 0: D(k, k) is the first pivot that is exactly zero; the panel is
- * completed all the same. */
+ * and its inner column was exchanged with p. info = k > 0: D(k, k) is the first pivot that is exactly zero; the panel
+ * is completed all the same. */
 #ifndef ORVO_LAPACK_INDEFINITE_H
 #define ORVO_LAPACK_INDEFINITE_H
 

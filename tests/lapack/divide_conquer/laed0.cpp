@@ -40,9 +40,11 @@ int64_t laed0(int64_t icompq, tridiagonal<real_of<T>>& t, matrix<T>& q) {
   int64_t info;
   const auto routine = ORVO_LAPACK_OF(T, laed0);
   if constexpr (is_complex<T>)
-    routine(&qsiz, &n, t.d.data(), t.e.data(), q.ptr(), &q.ld, qstore.ptr(), &qstore.ld, work.ptr(), iwork.data(), &info);
-  else routine(&icompq, &qsiz, &n, t.d.data(), t.e.data(), q.ptr(), &q.ld, qstore.ptr(), &qstore.ld,
-                                work.ptr(), iwork.data(), &info);
+    routine(&qsiz, &n, t.d.data(), t.e.data(), q.ptr(), &q.ld, qstore.ptr(), &qstore.ld, work.ptr(), iwork.data(),
+            &info);
+  else
+    routine(&icompq, &qsiz, &n, t.d.data(), t.e.data(), q.ptr(), &q.ld, qstore.ptr(), &qstore.ld, work.ptr(),
+            iwork.data(), &info);
   EXPECT_TRUE(q.padding_intact() && qstore.padding_intact() && work.padding_intact() && iwork.back() == -7);
   return info;
 }
@@ -161,8 +163,8 @@ struct merge {
                        q2.data(), indx.data(), indxc.data(), indxp.data(), coltyp.data(), &info);
   }
   void laed3() {
-    orvo_lapack_dlaed3(&k, &n, &n1, d.data(), q.ptr(), &q.ld, &rho, dlamda.data(), q2.data(), indxc.data(), coltyp.data(),
-                       w.data(), s.data(), &info);
+    orvo_lapack_dlaed3(&k, &n, &n1, d.data(), q.ptr(), &q.ld, &rho, dlamda.data(), q2.data(), indxc.data(),
+                       coltyp.data(), w.data(), s.data(), &info);
   }
 };
 
@@ -203,7 +205,8 @@ TEST(Merge, Refusals) {
   }
 
   // icompq, qsiz, n, ldq, ldqs and the position in the real routine
-  const int64_t calls[][6] = {{3, 9, 9, 9, 9, 1}, {1, 8, 9, 9, 9, 2}, {1, 0, -1, 9, 9, 3}, {1, 9, 9, 8, 9, 7}, {1, 9, 9, 9, 8, 9}};
+  const int64_t calls[][6] = {
+      {3, 9, 9, 9, 9, 1}, {1, 8, 9, 9, 9, 2}, {1, 0, -1, 9, 9, 3}, {1, 9, 9, 8, 9, 7}, {1, 9, 9, 9, 8, 9}};
   for (const auto& [icompq, qsiz, n, ldq, ldqs, position] : calls) {
     int64_t info;
     orvo_lapack_slaed0(&icompq, &qsiz, &n, nullptr, nullptr, nullptr, &ldq, nullptr, &ldqs, nullptr, nullptr, &info);

@@ -16,9 +16,9 @@ struct factored {
 };
 
 /// The Hermitian routine or the symmetric one
-#define ROUTINE(symmetric_name, hermitian_name)                                                         \
-  (hermitian ? of_precision<T>(orvo_lapack_s##symmetric_name, orvo_lapack_d##symmetric_name,            \
-                               orvo_lapack_c##hermitian_name, orvo_lapack_z##hermitian_name)            \
+#define ROUTINE(symmetric_name, hermitian_name)                                              \
+  (hermitian ? of_precision<T>(orvo_lapack_s##symmetric_name, orvo_lapack_d##symmetric_name, \
+                               orvo_lapack_c##hermitian_name, orvo_lapack_z##hermitian_name) \
              : ORVO_LAPACK_OF(T, symmetric_name))
 
 /// What must not be read is NaN: the other triangle, the work array, the imaginary parts of a Hermitian diagonal.
@@ -64,7 +64,8 @@ TYPED_TEST(IndefinitePanels, FactorsSolveTheSystem) {
     int64_t n, nb;
     int threads;
     bool zero_diagonal;  // mostly 2 x 2 pivots, also at the end of a panel
-  } cases[] = {{1, 2, 3, false}, {2, 2, 3, true}, {9, 2, 1, true}, {9, 20, 8, false}, {70, 8, 3, false}, {61, 7, 8, true}};
+  } cases[] = {{1, 2, 3, false},  {2, 2, 3, true},   {9, 2, 1, true},
+               {9, 20, 8, false}, {70, 8, 3, false}, {61, 7, 8, true}};
   for (const auto& [n, nb, threads, zero_diagonal] : cases)
     for (const bool hermitian : {false, true})
       for (const bool is_packed : {false, true})

@@ -44,8 +44,8 @@ struct problem {
     std::vector<real_of<T>> rwork(beta.size());
     int64_t info, lwork = length.value_or(std::max<int64_t>(n, 1));
     const auto routine = COMPLEX_OF(T, hgeqz);
-    routine(job, compq, compz, &n, &ilo, &ihi, a.ptr(), &a.ld, b.ptr(), &b.ld, alpha.data(), beta.data(), q.ptr(), &q.ld, z.ptr(),
-     &z.ld, work.data(), &lwork, rwork.data(), &info);
+    routine(job, compq, compz, &n, &ilo, &ihi, a.ptr(), &a.ld, b.ptr(), &b.ld, alpha.data(), beta.data(), q.ptr(),
+            &q.ld, z.ptr(), &z.ld, work.data(), &lwork, rwork.data(), &info);
     EXPECT_EQ(work[0], T(std::max<int64_t>(n, 1)));
     return info;
   }
@@ -102,7 +102,7 @@ TYPED_TEST(Qz, BothStagesOnEveryRoad) {
   const struct {
     int64_t n, ilo, ihi, nb, least_team_sweep;
     int threads;
-  } cases[] = {{0, 1, 0, 2, 0, 3},  {1, 1, 1, 2, 0, 3},   {9, 4, 3, 2, 0, 3},     {8, 1, 8, 0, 0, 8},
+  } cases[] = {{0, 1, 0, 2, 0, 3},   {1, 1, 1, 2, 0, 3},   {9, 4, 3, 2, 0, 3},     {8, 1, 8, 0, 0, 8},
                {45, 3, 41, 5, 0, 1}, {45, 3, 41, 5, 0, 2}, {50, 1, 50, 20, 99, 3}, {40, 2, 38, 20, 25, 8}};
   for (const auto& [n, ilo, ihi, nb, least_team_sweep, threads] : cases) {
     SCOPED_TRACE(testing::Message() << n << " on " << threads);
@@ -161,7 +161,8 @@ TYPED_TEST(Qz, RecordedSetsAgainstAPlainLoop) {
   const auto s = matrix<T>::random(n, 6);
   const auto rot = [](matrix<T>& a, int64_t x, int64_t y, real_of<T> cosine, T sine) {
     for (int64_t i = 0; i < n; ++i)
-      std::tie(a(i, x), a(i, y)) = std::pair(cosine * a(i, x) + sine * a(i, y), cosine * a(i, y) - conj(sine) * a(i, x));
+      std::tie(a(i, x), a(i, y)) =
+          std::pair(cosine * a(i, x) + sine * a(i, y), cosine * a(i, y) - conj(sine) * a(i, x));
   };
   const with_threads team(3);
   for (const bool reduction : {true, false}) {
@@ -177,8 +178,8 @@ TYPED_TEST(Qz, RecordedSetsAgainstAPlainLoop) {
     }
     int64_t nsets = 3;
     const auto applycr = reduction ? COMPLEX_OF(T, gghrd_applycr) : COMPLEX_OF(T, hgeqz_applycr);
-    applycr(&nsets, &n, &yes, q.ptr(), &q.ld, &yes, z.ptr(), &z.ld, ifirst, ilast, &c(0, 0), &c(0, 3), &s(0, 0), &s(0, 3),
-            dz.data());
+    applycr(&nsets, &n, &yes, q.ptr(), &q.ld, &yes, z.ptr(), &z.ld, ifirst, ilast, &c(0, 0), &c(0, 3), &s(0, 0),
+            &s(0, 3), dz.data());
     EXPECT_TRUE(small_residual(q, expected_q));
     EXPECT_TRUE(small_residual(z, expected_z));
     EXPECT_EQ(nsets, 0);

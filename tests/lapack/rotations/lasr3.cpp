@@ -34,8 +34,8 @@ void check(char side, char pivot, char direct, int64_t lines, int64_t length, in
 
   matrix<T> work(4 * k * k + k * length, 1);
   work.fill(nan_value<T>());
-  of_precision<T>(orvo_lapack_slasr3, orvo_lapack_dlasr3)(&side, &pivot, &direct, &a.rows, &a.cols, &k, cs.ptr(), &cs.ld,
-                                                          a.ptr(), &a.ld, work.ptr(), nullptr, nullptr);
+  of_precision<T>(orvo_lapack_slasr3, orvo_lapack_dlasr3)(&side, &pivot, &direct, &a.rows, &a.cols, &k, cs.ptr(),
+                                                          &cs.ld, a.ptr(), &a.ld, work.ptr(), nullptr, nullptr);
   EXPECT_TRUE(near(a, expected, k + lines));
   EXPECT_TRUE(a.padding_intact() && work.padding_intact());
 }
