@@ -149,17 +149,25 @@ void orvo_lapack_sppip(const front_panel<T>& panel, T* w) {
 }
 
 template <class T>
-void orvo_lapack_spffrk2(const front_panel<T>& target, const front_panel<T>& source, T* w, int64_t ldw) {
+void orvo_lapack_spffrk2(const front_panel<T>& target, range rows, const front_panel<T>& source, int64_t depth, T* w,
+                         int64_t ldw) {
   // w = W^T: row j of the target's columns, times -a(k, k)
   const T* beside = source.from_row(target.columns.first);
-  for (int64_t k = 0; k < source.width(); ++k) {
+  for (int64_t k = 0; k < depth; ++k) {
     const T factor = -source.block(k, k);
     for (int64_t j = 0; j < target.width(); ++j) w[j + k * ldw] = factor * beside[j + k * source.height];
   }
-  add_to_block(target.block, source.width(), beside, source.height, w, ldw);
-  if (target.height == 0) return;
-  orvo_blas_xgemm('N', 'T', target.height, target.width(), source.width(), T(1), source.from_row(target.columns.last),
-                  source.height, w, ldw, T(1), target.rectangle(), target.height);
+  if (rows.holds(target.columns)) add_to_block(target.block, depth, beside, source.height, w, ldw);
+  const range below{std::max(rows.first, target.columns.last), rows.last};
+  if (below.empty()) return;
+  orvo_blas_xgemm('N', 'T', below.size(), target.width(), depth, T(1), source.from_row(below.first), source.height, w,
+                  ldw, T(1), target.from_row(below.first), target.height);
+}
+
+template <class T>
+void orvo_lapack_spffrk2(const front_panel<T>& target, const front_panel<T>& source, T* w, int64_t ldw) {
+  orvo_lapack_spffrk2(target, {target.columns.first, target.columns.last + target.height}, source, source.width(), w,
+                      ldw);
 }
 
 template <class T>
@@ -200,13 +208,14 @@ void orvo_lapack_xspffrt(front_form form, T* a, int64_t n, int64_t ncolm) {
     eliminate_by_panels<48>(form, a, n, ncolm);
 }
 
-#define INSTANTIATE(p, T)                                                                             \
-  template void orvo_lapack_sppiunp(const front_panel<T>&, T*);                                       \
-  template void orvo_lapack_sppip(const front_panel<T>&, T*);                                         \
-  template void orvo_lapack_spffrk2(const front_panel<T>&, const front_panel<T>&, T*, int64_t);       \
-  template void orvo_lapack_spffrw(const front_panel<T>&, T*, int64_t);                               \
-  template void orvo_lapack_sppffrk(front_form, const front_panel<T>&, range, const T*, int64_t);     \
-  template void orvo_lapack_sppffrk(front_form, packed_matrix<T>, matrix_view<T>, const T*, int64_t); \
-  template void orvo_lapack_spffrp(front_form, const front_panel<T>&, T*, int64_t);                   \
+#define INSTANTIATE(p, T)                                                                                       \
+  template void orvo_lapack_sppiunp(const front_panel<T>&, T*);                                                 \
+  template void orvo_lapack_sppip(const front_panel<T>&, T*);                                                   \
+  template void orvo_lapack_spffrk2(const front_panel<T>&, const front_panel<T>&, T*, int64_t);                 \
+  template void orvo_lapack_spffrk2(const front_panel<T>&, range, const front_panel<T>&, int64_t, T*, int64_t); \
+  template void orvo_lapack_spffrw(const front_panel<T>&, T*, int64_t);                                         \
+  template void orvo_lapack_sppffrk(front_form, const front_panel<T>&, range, const T*, int64_t);               \
+  template void orvo_lapack_sppffrk(front_form, packed_matrix<T>, matrix_view<T>, const T*, int64_t);           \
+  template void orvo_lapack_spffrp(front_form, const front_panel<T>&, T*, int64_t);                             \
   template void orvo_lapack_xspffrt(front_form, T*, int64_t, int64_t);
 ORVO_FOR_EACH_PRECISION(INSTANTIATE)

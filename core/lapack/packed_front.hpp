@@ -52,6 +52,11 @@ ORVO_CORE_API void orvo_lapack_sppip(const orvo::front_panel<T>& panel, T* w);
 template <class T>
 ORVO_CORE_API void orvo_lapack_spffrk2(const orvo::front_panel<T>& target, const orvo::front_panel<T>& source, T* w,
                                        int64_t ldw);
+/// The same for the first `depth` columns of the source, and for some rows of the front: they hold all of the target's
+/// diagonal block or none of it.
+template <class T>
+ORVO_CORE_API void orvo_lapack_spffrk2(const orvo::front_panel<T>& target, orvo::range rows,
+                                       const orvo::front_panel<T>& source, int64_t depth, T* w, int64_t ldw);
 
 /// The strict upper triangle of W for a panel whose diagonal block is factored
 template <class T>

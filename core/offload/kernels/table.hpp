@@ -21,6 +21,8 @@ constexpr card_kernel make_kernel(const char* name) {
 std::span<const card_kernel> band_kernels();
 std::span<const card_kernel> front_kernels();
 std::span<const card_kernel> blas_kernels();
+std::span<const card_kernel> lu_qr_kernels();
+std::span<const card_kernel> accumulating_kernels();
 
 /// Null for an unknown name
 const card_kernel* find_kernel(const char* name);
