@@ -38,6 +38,7 @@ int main() {
   double error = 0;
   for (const double element : x)
     if (!(std::abs(element - 1) <= error)) error = std::abs(element - 1);
-  printf("%-34s %-22s %12s %9.3f ms %9s %10.1e\n", status == 0 ? "hybrid LU with software cards" : "hybrid LU, no card: the plain one",
-         "1500 x 1500", "", time.count(), "", error);
+  printf("%-34s %-22s %12s %9.3f ms %9s %10.1e\n",
+         status == 0 ? "hybrid LU with software cards" : "hybrid LU, no card: the plain one", "1500 x 1500", "",
+         time.count(), "", error);
 }

@@ -93,7 +93,8 @@ void dense(const selection& chosen, const std::vector<double>& a) {
     return orvo_lapack_ao_dsyrdb_hao("N", "L", &order, &tuned_width, f, &n, d.data(), e.data(), tau.data(), nullptr,
                                      &order, work.data(), &lwork, &info);
   };
-  measure(chosen, {.name = "dsyrdb_hao 2000, beside one thread", .flops = cube / 6, .host_threads = 1}, a, reduce, reduce);
+  measure(chosen, {.name = "dsyrdb_hao 2000, beside one thread", .flops = cube / 6, .host_threads = 1}, a, reduce,
+          reduce);
 }
 
 void fronts(const selection& chosen, const std::vector<double>& a) {
