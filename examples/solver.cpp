@@ -45,19 +45,32 @@ void show_solver() {
   a.values = value.data();
 
   // A solver keeps the thread budget of its analysis, so there is one for each budget that is timed.
-  std::map<int, orvo_solver*> solvers;
-  show(
-      "sparse Cholesky and solve, double", "32768 rows, 7 points",
-      [&] {
-        orvo_solver*& solver = solvers[orvo_serv_get_max_threads()];
-        if (!solver) check(orvo_solver_analyse(&a, nullptr, &solver));
-        check(orvo_solver_factor(solver, value.data()));
-        check(orvo_solver_solve(solver, 1, b.data(), x.data(), nullptr));
-      },
-      [&] {
-        double error = 0;
-        for (const double entry : x) error = std::max(error, std::abs(entry - 1));
-        return error;
-      });
-  for (const auto& [threads, solver] : solvers) orvo_solver_release(solver);
+  const auto show_with = [&](const char* operation, const char* size, const orvo_solver_options& options) {
+    std::map<int, orvo_solver*> solvers;
+    show(
+        operation, size,
+        [&] {
+          orvo_solver*& solver = solvers[orvo_serv_get_max_threads()];
+          if (!solver) check(orvo_solver_analyse(&a, &options, &solver));
+          check(orvo_solver_factor_and_solve(solver, value.data(), b.data(), x.data(), nullptr));
+        },
+        [&] {
+          double error = 0;
+          for (const double entry : x) error = std::max(error, std::abs(entry - 1));
+          return error;
+        });
+    const orvo_solver_statistics statistics = orvo_solver_get_statistics(solvers.rbegin()->second);
+    for (const auto& [threads, solver] : solvers) orvo_solver_release(solver);
+    return statistics;
+  };
+  const orvo_solver_statistics in_memory = show_with("sparse Cholesky and solve, double", "32768 rows, 7 points", {});
+
+  // The same with the factor in a file, and an eighth of its size in memory
+  const int64_t factor_bytes = in_memory.factor_entries * int64_t{sizeof(double)};
+  orvo_solver_options options = {};
+  options.directory = getenv("TMPDIR") ? getenv("TMPDIR") : "/tmp";
+  options.memory_bytes = factor_bytes / 8;
+  const orvo_solver_statistics on_disk = show_with("the same, factor on disk", "1/8 of it in memory", options);
+  printf("      a factor of %.0f MB within %.1f MB: %.0f MB written, %.0f MB read\n", 1e-6 * factor_bytes,
+         1e-6 * options.memory_bytes, 1e-6 * on_disk.bytes_written, 1e-6 * on_disk.bytes_read);
 }

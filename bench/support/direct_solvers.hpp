@@ -10,6 +10,8 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
+#include <string>
 
 #include "tests/support/grid_matrix.hpp"
 
@@ -31,6 +33,18 @@ inline void print_peer_blas() {
 
 inline void set_peer_blas_threads(int threads) {
   if (const auto set = reinterpret_cast<void (*)(int)>(dlsym(RTLD_DEFAULT, "openblas_set_num_threads"))) set(threads);
+}
+
+/// The two numbers that this program prints when it is run with these arguments. For a peer it runs without OpenMP
+/// threads, which only get in the way of those of its BLAS.
+inline std::pair<double, double> ask_own_copy(bool for_peer, const std::string& arguments) {
+  const std::string command = std::string(for_peer ? "OMP_THREAD_LIMIT=1 " : "") + "'" +
+                              std::filesystem::read_symlink("/proc/self/exe").string() + "' " + arguments;
+  std::pair<double, double> answer;
+  FILE* output = popen(command.c_str(), "r");
+  insist(output && fscanf(output, "%lf %lf", &answer.first, &answer.second) == 2, command.c_str());
+  pclose(output);
+  return answer;
 }
 
 template <class T>

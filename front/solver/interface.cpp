@@ -16,6 +16,10 @@ orvo_solver_options checked_options(const orvo_solver_matrix& a, const orvo_solv
 
   const bool merges = o.merge_percent > 0;
   const bool schur = o.last_count > 0 && o.last_use != ORVO_SOLVER_PARTIAL_SOLVES;
+  if (o.directory) {
+    require(a.block_size <= 1 && !merges && o.last_count == 0, ORVO_SOLVER_NOT_SUPPORTED);
+    o.scheme = ORVO_SOLVER_QUEUE;  // the factor on disk has its own
+  }
   if (schur || o.keep_diagonals)
     require(o.scheme == ORVO_SOLVER_QUEUE && a.block_size <= 1 && !merges, ORVO_SOLVER_NOT_SUPPORTED);
   if (merges) require(a.block_size <= 1 && o.last_count == 0, ORVO_SOLVER_NOT_SUPPORTED);

@@ -5,6 +5,7 @@
 
 #include "core/direct_solver/kernels/pivots.hpp"
 #include "front/solver/factoring.hpp"
+#include "front/solver/pivot_scales.hpp"
 #include "front/solver/routines.hpp"
 
 namespace orvo::solver {
@@ -130,36 +131,11 @@ void memory_store<T, I>::get_schur(T* complement) const {
   std::copy_n(schur_.data(), problem_.plan.last_count * problem_.plan.last_count, complement);
 }
 
-/// The factor is that of the scaled matrix; a pivot has the factors of the row and the column that met in it.
-template <class T, class I>
-void memory_store<T, I>::unscale_pivots(T* pivots) const {
-  const analysis<I>& plan = problem_.plan;
-  const array<real_of<T>>& scale = problem_.scales.scale;
-  array<real_of<T>> of_rows(plan.n);
-  array<real_of<T>> of_columns(plan.n);
-  for (int64_t c = 0; c < plan.n; ++c) {
-    const int64_t column = plan.col_global_index[c] - 1;
-    of_columns[c] = scale[column];
-    of_rows[c] = plan.unsymmetric ? scale[plan.n + plan.perm_q[column] - 1] : scale[column];
-  }
-  const pds::panel_layout<T, I> panels = layout();
-  for (int64_t s = 1; s <= plan.num_supernodes; ++s) {
-    const pds::panel_view<T, I> panel = panels(s);
-    const auto follow = [&](const I* interchanges, real_of<T>* factors) {
-      pds::for_each_interchange(panel.width, interchanges,
-                                [&](int64_t, int64_t i, int64_t j) { std::swap(factors[i], factors[j]); });
-    };
-    follow(panel.pivots, &of_rows[panel.first_scalar]);
-    follow(plan.unsymmetric ? panel.col_pivots : panel.pivots, &of_columns[panel.first_scalar]);
-  }
-  for (int64_t c = 0; c < plan.n; ++c) pivots[c] /= of_rows[c] * of_columns[c];
-}
-
 template <class T, class I>
 void memory_store<T, I>::get_diagonals(T* of_matrix, T* pivots) const {
   std::copy_n(matrix_diagonal_.data(), problem_.plan.n, of_matrix);
   std::copy_n(factor_diagonal_.data(), problem_.plan.n, pivots);
-  if (problem_.scaled()) unscale_pivots(pivots);
+  if (problem_.scaled()) unscale_pivots(problem_, col_factor_data_.data(), col_fct_data_.data(), pivots);
 }
 
 #define INSTANTIATE(T, I) template class memory_store<T, I>;

@@ -24,7 +24,6 @@ class memory_store final : public factor_store<T, I> {
 
  private:
   void allocate();
-  void unscale_pivots(T* pivots) const;
 
   const problem<T, I>& problem_;
   work_buffer<T> l_values_, u_values_;             // without U, one value stands for it

@@ -5,6 +5,7 @@
 #include "core/direct_solver/records.hpp"
 #include "core/serv/heap.hpp"
 #include "front/solver/cgs.hpp"
+#include "front/solver/disk/disk_factor.hpp"
 #include "front/solver/factoring.hpp"
 #include "front/solver/memory_store.hpp"
 #include "front/solver/options.hpp"
@@ -13,7 +14,7 @@
 namespace orvo::solver {
 namespace {
 
-template <class I>
+template <class T, class I>
 analysis_parameters<I> parameters_for(const orvo_solver_options& options) {
   analysis_parameters<I> parameters;
   parameters.threads = options.threads;
@@ -21,12 +22,13 @@ analysis_parameters<I> parameters_for(const orvo_solver_options& options) {
   parameters.matching = !options.no_matching;
   parameters.last_rows = {options.last_rows, static_cast<size_t>(options.last_count)};
   parameters.dense_last_rows = options.last_count > 0 && options.last_use != ORVO_SOLVER_PARTIAL_SOLVES;
+  if (options.directory) prepare_for_disk<T>(options, parameters);
   return parameters;
 }
 
 template <class T, class I>
 std::unique_ptr<factor_store<T, I>> make_store(const problem<T, I>& problem) {
-  require(problem.options.directory == nullptr, ORVO_SOLVER_NOT_SUPPORTED);
+  if (problem.options.directory) return std::make_unique<disk_factor<T, I>>(problem);
   return std::make_unique<memory_store<T, I>>(problem);
 }
 
@@ -67,7 +69,7 @@ class typed_solver final : public orvo_solver {
 
   typed_solver(const orvo_solver_matrix& a, const orvo_solver_options& options)
       : problem_{options, checked_matrix<T, I>(a, options.merge_percent), {}, {}} {
-    problem_.plan = analyse(problem_.matrix, parameters_for<I>(options), problem_.scales);
+    problem_.plan = analyse(problem_.matrix, parameters_for<T, I>(options), problem_.scales);
     store_ = make_store(problem_);
     problem_.options.last_rows = nullptr;
     problem_.options.directory = nullptr;

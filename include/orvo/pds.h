@@ -9,6 +9,7 @@
 
 #include "orvo/pds_analysis.h"
 #include "orvo/pds_copies.h"
+#include "orvo/pds_disk.h"
 #include "orvo/pds_factor.h"
 #include "orvo/pds_refine.h"
 #include "orvo/pds_solve.h"

@@ -60,16 +60,21 @@ typedef enum {
 typedef struct {
   int threads; /* 0: the solver's thread budget at the analysis */
   orvo_solver_scheme scheme;
-  int no_matching;      /* don't permute and scale large entries towards the diagonal */
-  int single_pivots;    /* no 2 x 2 pivots */
-  double small_pivot;   /* smaller pivots, relative to the largest entry, are raised to it; 0: sqrt(eps); < 0: never */
-  int merge_percent;    /* 1 to 100: neighbouring rows so much alike form dense blocks of varying size */
+  int no_matching;    /* don't permute and scale large entries towards the diagonal */
+  int single_pivots;  /* no 2 x 2 pivots */
+  double small_pivot; /* smaller pivots, relative to the largest entry, are raised to it; 0: sqrt(eps); < 0: never */
+  int merge_percent;  /* 1 to 100: neighbouring rows so much alike form dense blocks of varying size */
   const int64_t* last_rows; /* (block) rows, from 0, to be eliminated last, in this order */
   int64_t last_count;
   orvo_solver_last_rows last_use;
   int keep_diagonals;
-  const char* directory; /* not null: the factor is kept in a file there, removed on release */
-  int64_t memory_bytes;  /* then the most that factoring and solving allocate, beside the analysis; 0: 1 GiB */
+  /* Not null: the factor is kept there, in a file without a name that ends with the solver or its process. A directory
+   * on tmpfs is memory. Not with blocks, merged rows or last rows; `scheme` and `sweeps` are of no account. A symmetric
+   * pattern is then neither scaled nor are its pivots raised. */
+  const char* directory;
+  /* With it, the most that factoring and solving allocate; 0: 1 GiB. Not counted are the analysis with its copies of A,
+   * the vectors of a solve and its refinement, and the system's cache of the file, which gives way by itself. */
+  int64_t memory_bytes;
   int print_progress;
   int (*progress)(void* context, int percent); /* called by the factoring thread; not 0 stops it */
   void* context;
@@ -104,9 +109,10 @@ typedef struct {
   int64_t perturbed_pivots, positive_pivots, negative_pivots; /* inertia of a Hermitian A; unsure with perturbed ones */
   int64_t failed_row;                                         /* from 0, where A proved not definite; else -1 */
   int64_t iterations;                                         /* of the last solve */
-  double backward_error; /* of it, the largest |b - A x| / (|A| |x| + |b|) of a row; -1 if not measured */
-  int64_t bytes_read, bytes_written, least_memory_bytes; /* of a factor on disk */
-  int system_error;                                      /* errno of its first failure */
+  double backward_error;             /* of it, the largest |b - A x| / (|A| |x| + |b|) of a row; -1 if not measured */
+  int64_t bytes_read, bytes_written; /* of a factor on disk, since its last factorization began */
+  int64_t least_memory_bytes;        /* after BUDGET_TOO_SMALL: a budget that will do in a new analysis; else 0 */
+  int system_error;                  /* after DISK_ERROR: the errno; EIO for a file that ends early */
 } orvo_solver_statistics;
 
 /* *solver is null after a failure. */

@@ -4,7 +4,6 @@
 // all BLAS threads; its better time counts. MUMPS and UMFPACK are given our order.
 #include <sys/resource.h>
 
-#include <filesystem>
 #include <functional>
 #include <string>
 
@@ -144,14 +143,7 @@ void serve(const matrix& a, const std::string& who, int threads) {
 }
 
 std::pair<double, double> ask_process(size_t number, const std::string& who, int threads) {
-  const std::string command = std::string(who == "memory" ? "" : "OMP_THREAD_LIMIT=1 ") + "'" +
-                              std::filesystem::read_symlink("/proc/self/exe").string() + "' " + std::to_string(number) +
-                              " " + who + " " + std::to_string(threads);
-  std::pair<double, double> answer;
-  FILE* output = popen(command.c_str(), "r");
-  insist(output && fscanf(output, "%lf %lf", &answer.first, &answer.second) == 2, who.c_str());
-  pclose(output);
-  return answer;
+  return ask_own_copy(who != "memory", std::to_string(number) + " " + who + " " + std::to_string(threads));
 }
 
 }  // namespace

@@ -1,0 +1,75 @@
+// Solving with a factor on disk: gather, the sweeps of the kind, scatter.
+#include "front/solver/disk/disk_factor.hpp"
+#include "front/solver/disk/routines.hpp"
+#include "front/solver/solve_request.hpp"
+
+namespace orvo::solver {
+
+template <class T, class I>
+void disk_factor<T, I>::substitute(pds::ooc_phase phase, int64_t columns, T* x, const orvo_solve_options& options) {
+  const analysis<I>& a = problem_.plan;
+  kept& k = *kept_;
+  // Room for one run of each stream
+  const auto run_of = [](int64_t capacity, int64_t one_panel, int64_t element_bytes) {
+    return std::min(capacity, std::max(one_panel, pds::sweep_run_bytes / element_bytes));
+  };
+  const panel_buffers buffers(k.file.store, run_of(k.memory.row_capacity, a.tallest_panel, sizeof(I)),
+                              run_of(k.memory.value_capacity, a.largest_panel, sizeof(T)));
+  const scratch<T> work(a.tallest_panel * columns);
+
+  const pds::factor_form form = problem_.form();
+  const I n = a.n, nrhs = columns, tallest = a.tallest_panel, threads = problem_.options.threads;
+  const I nsuper = a.num_supernodes, trans_mode = options.operation;
+  const I pivot_kind = form.shape == pds::factor_shape::single_pivots ? 1 : 0;
+  const int64_t solve_part = options.step;
+  const auto call = [&](auto routine, auto... of_the_kind) {
+    routine(&n, &nrhs, &tallest, &threads, &nsuper, nullptr, a.super_first_col.data(), nullptr, buffers.rows.data(),
+            a.l_col_start.data(), buffers.l.data(), of_the_kind..., nullptr, &solve_part, &k.control);
+  };
+
+  using layer = disk_routines<T, I>;
+  begin_call(phase);
+  if (form.shape == pds::factor_shape::cholesky)
+    call(layer::cholesky_solve, &trans_mode, nullptr, x, work.data(), nullptr);
+  else if (form.has_d())
+    call(form.hermitian ? layer::hermitian_ldl_solve : layer::symmetric_ldl_solve, &trans_mode, k.ipiv.data(), x,
+         work.data(), &pivot_kind, nullptr);
+  else if (problem_.matrix.kind == ORVO_SOLVER_SYMMETRIC_PATTERN)
+    call(layer::lu_solve, nullptr, buffers.u.data(), &trans_mode, k.ipiv.data(), x, work.data(), nullptr);
+  else
+    call(layer::unsymmetric_lu_solve, nullptr, buffers.u.data(), &trans_mode, k.ipiv.data(), k.jpiv.data(), x,
+         work.data(), nullptr);
+  end_call();
+}
+
+/// The columns are solved in a copy, so a failure leaves x as it was.
+template <class T, class I>
+void disk_factor<T, I>::solve(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options) {
+  const solve_request<T, I> request(problem_.plan, problem_.scales, problem_.matrix.mtype(), problem_.options, options);
+  const scratch<T> columns(nrhs * problem_.plan.n);
+  request.gather(nrhs, b, columns.data());
+  substitute(pds::solve_only_phase, nrhs, columns.data(), options);
+  request.scatter(nrhs, columns.data(), x);
+}
+
+template <class T, class I>
+factor_outcome disk_factor<T, I>::factor_and_solve(real_of<T> threshold, const T* b, T* x,
+                                                   const orvo_solve_options& options) {
+  if (options.step != ORVO_SOLVER_WHOLE && options.step != ORVO_SOLVER_FORWARD)
+    return factor_store<T, I>::factor_and_solve(threshold, b, x, options);
+  const solve_request<T, I> request(problem_.plan, problem_.scales, problem_.matrix.mtype(), problem_.options, options);
+  const scratch<T> column(problem_.plan.n);
+  request.gather(1, b, column.data());
+  const factor_outcome outcome = factor_with(threshold, column.data(), options.operation);
+  if (outcome.status != 0) return outcome;
+  substitute(pds::factor_and_solve_phase, 1, column.data(), options);
+  request.scatter(1, column.data(), x);
+  return outcome;
+}
+
+#define INSTANTIATE(T, I)                                                                   \
+  template void disk_factor<T, I>::solve(int64_t, const T*, T*, const orvo_solve_options&); \
+  template factor_outcome disk_factor<T, I>::factor_and_solve(real_of<T>, const T*, T*, const orvo_solve_options&);
+ORVO_PDS_FOR_EACH_TYPE(INSTANTIATE)
+
+}  // namespace orvo::solver

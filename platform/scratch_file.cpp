@@ -1,0 +1,62 @@
+#include "platform/scratch_file.hpp"
+
+#include <fcntl.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+
+namespace orvo::platform {
+namespace {
+
+int64_t or_error(int64_t result) { return result < 0 ? -errno : result; }
+
+}  // namespace
+
+int64_t scratch_file::open(const char* directory, bool by_name) {
+  close();
+  if (!by_name) {
+    descriptor_ = ::open(directory, O_TMPFILE | O_RDWR | O_EXCL | O_CLOEXEC, 0600);
+    if (is_open()) return 0;
+    if (errno != EOPNOTSUPP && errno != EISDIR) return -errno;
+  }
+  if (directory[0] == '\0') return -ENOENT;
+  char path[PATH_MAX];
+  if (snprintf(path, sizeof path, "%s/orvo.XXXXXX", directory) >= PATH_MAX) return -ENAMETOOLONG;
+  descriptor_ = mkostemp(path, O_CLOEXEC);
+  if (!is_open()) return -errno;
+  const int64_t result = or_error(unlink(path));
+  if (result < 0) close();
+  return result;
+}
+
+void scratch_file::close() {
+  if (is_open()) ::close(descriptor_);
+  descriptor_ = -1;
+}
+
+int64_t scratch_file::reserve(int64_t bytes) const {
+  // To pass this limit would end the process by a signal.
+  rlimit limit;
+  if (getrlimit(RLIMIT_FSIZE, &limit) == 0 && static_cast<rlim_t>(bytes) > limit.rlim_cur) return -EFBIG;
+  if (bytes == 0 || fallocate(descriptor_, 0, 0, bytes) == 0) return 0;
+  return errno == EOPNOTSUPP || errno == ENOSYS ? 0 : -errno;
+}
+
+int64_t scratch_file::read_some(int64_t offset, int64_t bytes, void* to) const {
+  return or_error(pread(descriptor_, to, bytes, offset));
+}
+
+int64_t scratch_file::write_some(int64_t offset, int64_t bytes, const void* from) const {
+  return or_error(pwrite(descriptor_, from, bytes, offset));
+}
+
+int64_t scratch_file::late_error() const {
+  if (sync_file_range(descriptor_, 0, 0, SYNC_FILE_RANGE_WAIT_BEFORE) == 0) return 0;
+  return errno == ENOSYS ? 0 : -errno;
+}
+
+}  // namespace orvo::platform

@@ -1,0 +1,36 @@
+// A file without a name: nobody else can open it, and it is gone with its process, however that ends.
+#pragma once
+
+#include <cstdint>
+
+#include "core/types.hpp"
+
+namespace orvo::platform {
+
+/// Every call returns 0, or the bytes that it has moved, or minus the system's error number.
+class ORVO_CORE_API scratch_file {
+ public:
+  scratch_file() = default;
+  ~scratch_file() { close(); }
+  scratch_file(const scratch_file&) = delete;
+
+  /// Where the file system can't make such a file, or with `by_name`, it has a name for an instant.
+  int64_t open(const char* directory, bool by_name);
+  void close();
+  bool is_open() const { return descriptor_ >= 0; }
+
+  /// Claims the space at once, if the file system can.
+  int64_t reserve(int64_t bytes) const;
+
+  /// One call of the system, which may move less than it was asked to. Any number of threads may call at once.
+  int64_t read_some(int64_t offset, int64_t bytes, void* to) const;
+  int64_t write_some(int64_t offset, int64_t bytes, const void* from) const;
+
+  /// What the device has said so far about writes that had long returned. It starts no writing.
+  int64_t late_error() const;
+
+ private:
+  int descriptor_ = -1;
+};
+
+}  // namespace orvo::platform
