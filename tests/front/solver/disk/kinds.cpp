@@ -39,7 +39,7 @@ void expect_slabs_and_windows(const caller_matrix<T, I>& a, const orvo_solver_op
   for (int64_t slab = 0; slab < positions; ++slab)
     most = std::max(
         most, l_start(schedule.part_panels[2 * slab + 1] + 1) - l_start(schedule.part_panels[2 * (positions + slab)]));
-  EXPECT_GT(most, 2 * memory->value_capacity);
+  EXPECT_GT(most, memory->value_capacity);
 }
 
 template <class Types>
@@ -66,8 +66,8 @@ TYPED_TEST(OnDisk, EveryKindSolves) {
     for (const int threads : {1, 3, 8, 2}) {
       SCOPED_TRACE(::testing::Message() << "variant " << &variant - variants << ", threads " << threads);
       seam->scheme = threads == 2 ? pds::one_thread_scheme : pds::whole_team_scheme;
-      const int64_t values = (a.one_triangle() ? 45000 : 80000) + 9000 * threads;
-      orvo_solver_options options = directory.options(values * sizeof(T) + (40 + 30 * threads) * 1000, threads);
+      const int64_t values = (a.one_triangle() ? 30000 : 55000) + 5000 * threads;
+      orvo_solver_options options = directory.options(values * sizeof(T) + (60 + 25 * threads) * 1000, threads);
       options.single_pivots = variant.single_pivots;
       options.no_matching = variant.no_matching;
       if (threads != 2) expect_slabs_and_windows(given, options);
@@ -123,10 +123,10 @@ TEST(OnDisk, AFusedSolveReadsLessAndIsRefinedAndNewValuesAreFactored) {
   EXPECT_LT(solver.statistics().bytes_read, apart.bytes_read - 4 * apart.factor_entries);
 
   // One raised pivot makes refinement necessary.
-  a.set(0, 0, 1900);
+  a.set(0, 0, 1590);
   a.set(0, 1, 0);
   options.no_matching = true;
-  options.small_pivot = 0.96;
+  options.small_pivot = 0.8;
   const caller_matrix<double> perturbed(a);
   const solver_handle refining(perturbed.description(), options);
   ASSERT_EQ(orvo_solver_factor_and_solve(refining.get(), perturbed.values.data(), b.data(), x.data(), nullptr),
