@@ -1,18 +1,20 @@
 #!/usr/bin/env bash
-# headers.sh BUILD_FOLDER: each header compiles alone, as C11 and as C++, in the sources and as it is installed; and
+# headers.sh BUILD_FOLDER: each header compiles alone, in the sources as C11 and as it is installed also as C++11; and
 # each name that the layer or the front exports is spelled out in a prototype of the installed ones.
 set -euo pipefail
 build=$1
 root=$(cd "$(dirname "$0")/../.." && pwd)
 strict=(-fsyntax-only -Wall -Wextra -Wpedantic -Werror)
 
-for include in "$root/include" "$build/include"; do
-  find "$include" -name '*.h' | while read -r header; do
-    program=$(printf '#include "%s"\nint main(void) { return 0; }' "$header")
-    cc -x c -std=c11 "${strict[@]}" -I "$include" - <<<"$program"
-    c++ -x c++ -std=c++11 "${strict[@]}" -I "$include" - <<<"$program"
+# alone FOLDER COMPILER...: compiles a program for each header there that includes nothing else
+alone() {
+  find "$1" -name '*.h' | while read -r header; do
+    printf '#include "%s"\nint main(void) { return 0; }' "$header" | "${@:2}" "${strict[@]}" -I "$1" -
   done
-done
+}
+alone "$root/include" cc -x c -std=c11
+alone "$build/include" cc -x c -std=c11
+alone "$build/include" c++ -x c++ -std=c++11
 
 exported=$(nm -D --defined-only "$build/liborvo_tavrin_thread.so" "$build/liborvo.so" | awk 'NF == 3 { print $3 }' | sort -u)
 spelled_out=$(grep -rhoE '\borvo_\w+\(' "$build/include" | tr -d '(' | sort -u)

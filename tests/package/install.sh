@@ -34,6 +34,9 @@ read -ra flags <<<"$(pkg-config --cflags --libs orvo)"
 cc -Wall -Werror "$root/examples/first/first.c" "${flags[@]}" -o first
 check ./first 'C = [19 22; 43 50]'
 in_readme "$root/examples/first/first.c"
+cc -Wall -Werror "$root/examples/first/sparse.c" "${flags[@]}" -o sparse
+check ./sparse 'x = [1 2 3]'
+in_readme "$root/examples/first/sparse.c"
 
 cmake -S "$root/tests/package/user" -B user -DCMAKE_PREFIX_PATH="$work/prefix" >/dev/null
 cmake --build user >/dev/null
