@@ -16,6 +16,10 @@ function(orvo_needs_mpi target)
   endif()
 endfunction()
 
+add_executable(orvo_cluster_example examples/cluster/grid.cpp)
+target_link_libraries(orvo_cluster_example PRIVATE orvo orvo_adapters)
+orvo_needs_mpi(orvo_cluster_example)
+
 if(ORVO_TESTS)
   add_library(orvo_test_ranks OBJECT tests/support/ranks.cpp)
   target_link_libraries(orvo_test_ranks PRIVATE orvo_options GTest::gtest)
@@ -39,6 +43,12 @@ if(ORVO_TESTS)
                                               ENVIRONMENT "${test_environment};${mpirun_environment}")
     endif()
   endforeach()
+
+  if(MPI_CXX_FOUND)
+    add_test(NAME examples/cluster
+             COMMAND ${MPIEXEC_EXECUTABLE} -n 3 ${mpirun_options} $<TARGET_FILE:orvo_cluster_example> 12)
+    set_tests_properties(examples/cluster PROPERTIES ENVIRONMENT "${test_environment};${mpirun_environment}")
+  endif()
 endif()
 
 # The benchmarks' peer is MUMPS over the same MPI; CHOLMOD counts operations. bench/run installs them.

@@ -214,8 +214,9 @@ class mumps_solver {
   int& control(int number) { return record_.icntl[number - 1]; }
   void analyse() { run(1, "MUMPS's analysis"); }
   void factor() { run(2, "MUMPS's factorization"); }
+  /// b is null on the ranks other than 0.
   const T* solve(int64_t nrhs, const T* b) {
-    x_.assign(b, b + nrhs * record_.n);
+    if (b) x_.assign(b, b + nrhs * record_.n);
     record_.rhs = reinterpret_cast<decltype(record_.rhs)>(x_.data());
     record_.nrhs = static_cast<int>(nrhs);
     record_.lrhs = record_.n;

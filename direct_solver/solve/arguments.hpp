@@ -33,8 +33,8 @@ solve_factor<T, I> factor_from_arguments(factor_form form, int64_t transpose_mod
 
 }  // namespace orvo::pds
 
-/// The factor, from the parameters that both schemes name alike
-#define ORVO_PDS_FACTOR_FROM_ARGUMENTS(T, I, blocks)                                                          \
+/// The factor, from the parameters that all exported solves name alike
+#define ORVO_PDS_FACTOR_OF_HEIGHT(T, I, blocks, height)                                                       \
   factor_from_arguments<T, I>(form_from_arguments(*unsym, *factor_kind, *pivot_kind, *sym_kind), *transposed, \
                               {.n = *n_block_rows,                                                            \
                                .num_supernodes = *n_supernodes,                                               \
@@ -44,4 +44,5 @@ solve_factor<T, I> factor_from_arguments(factor_form form, int64_t transpose_mod
                                .super_rows = row_index,                                                       \
                                .l_col_start = col_ptr,                                                        \
                                .u_col_start = u_col_ptr},                                                     \
-                              blocks, {l_values, u_values, ipiv, ipiv_t}, *max_sn_rows)
+                              blocks, {l_values, u_values, ipiv, ipiv_t}, height)
+#define ORVO_PDS_FACTOR_FROM_ARGUMENTS(T, I, blocks) ORVO_PDS_FACTOR_OF_HEIGHT(T, I, blocks, *max_sn_rows)

@@ -56,29 +56,36 @@ class group_tree {
   barrier_cell everybody_;
 };
 
-/// The forward sweep, run by every worker: at each level all meet, then each group runs the panel queue. The updates to
-/// rows above the tree stay with the workers.
+/// One level of the forward sweep, run by every worker: all meet, then each group runs the panel queue.
+template <class T, class I>
+void climb_level(const solve_factor<T, I>& factor, group_tree& tree, int64_t level, int64_t worker, I* marks,
+                 solve_worker<T>& memory, T* x) {
+  tree_group& group = tree.group_of(worker, level);
+  const int64_t size = tree.group_size(level);
+  tree.meet(worker);
+  orvo_pds_ll_fwd_queue(factor, group.panels, group.queue, {worker % size, size, queue_window(size, level)}, marks,
+                        memory, x);
+}
+
+/// One level of the backward sweep: all meet, then each leader sweeps alone.
+template <class T, class I>
+void descend_level(const solve_factor<T, I>& factor, group_tree& tree, int64_t level, int64_t worker,
+                   solve_worker<T>& memory, T* x) {
+  tree.meet(worker);
+  if (worker % tree.group_size(level) == 0)
+    orvo_pds_ll_bwd(factor, tree.group_of(worker, level).panels, {x, factor.scalar_rows(), 1}, memory.work.data());
+}
+
+/// The whole forward sweep. The updates to rows above the tree stay with the workers.
 template <class T, class I>
 void climb_levels(const solve_factor<T, I>& factor, group_tree& tree, int64_t worker, I* marks, solve_worker<T>& memory,
                   T* x) {
-  for (int64_t level = 0; level < tree.levels(); ++level) {
-    tree_group& group = tree.group_of(worker, level);
-    const int64_t size = tree.group_size(level);
-    tree.meet(worker);
-    orvo_pds_ll_fwd_queue(factor, group.panels, group.queue, {worker % size, size, queue_window(size, level)}, marks,
-                          memory, x);
-  }
+  for (int64_t level = 0; level < tree.levels(); ++level) climb_level(factor, tree, level, worker, marks, memory, x);
 }
 
-/// The backward sweep: at each level all meet, then each leader sweeps alone.
 template <class T, class I>
 void descend_levels(const solve_factor<T, I>& factor, group_tree& tree, int64_t worker, solve_worker<T>& memory, T* x) {
-  const rhs_block<T> column = {x, factor.scalar_rows(), 1};
-  for (int64_t level = tree.levels() - 1; level >= 0; --level) {
-    tree.meet(worker);
-    if (worker % tree.group_size(level) == 0)
-      orvo_pds_ll_bwd(factor, tree.group_of(worker, level).panels, column, memory.work.data());
-  }
+  for (int64_t level = tree.levels() - 1; level >= 0; --level) descend_level(factor, tree, level, worker, memory, x);
 }
 
 /// The region of a tree scheme, with climb(worker, memory) and descend(worker, memory) as its sweeps. The groups need

@@ -141,6 +141,7 @@ void store_road<T, I>::factor(const T* values) {
   const communicator& comm = job_.comm;
   orvo_solver_statistics& whole = this->statistics.whole;
   forget_outcome(whole);
+  solves.forget_values();
   const real_of<T> threshold = threshold_after<T>(job_, [&] {
     matrix->set_values(values);
     prepare_factor();
@@ -188,6 +189,7 @@ template <class T, class I>
 void structure_road<T, I>::factor(const T* values) {
   orvo_solver_statistics& whole = this->statistics.whole;
   forget_outcome(whole);
+  solves.forget_values();
   load(values);
   together(job_.comm, [&] { prepare_factor(); });
   record.fct_aux = threshold_after<T>(job_, [&] {

@@ -59,4 +59,25 @@ struct count_calls;
 ORVO_PDS_FOR_EACH_INDEX(ORVO_CLUSTER_COUNT_CALLS)
 #undef ORVO_CLUSTER_COUNT_CALLS
 
+template <class T, class I>
+struct solve_calls;
+
+#define ORVO_CLUSTER_SOLVE_CALLS_OF(copy, values, T, I)                                    \
+  template <>                                                                              \
+  struct solve_calls<T, I> {                                                               \
+    static constexpr auto one = orvo_pds_##copy##slv_omp_##values;                         \
+    static constexpr auto one_vbsr = orvo_pds_##copy##slv_omp_vbsr_##values;               \
+    static constexpr auto many = orvo_pds_##copy##slv_omp_nrhs_##values;                   \
+    static constexpr auto many_vbsr = orvo_pds_##copy##slv_omp_nrhs_vbsr_##values;         \
+    static constexpr auto one_in_record = orvo_cpds_##copy##slv_omp_driver_##values;       \
+    static constexpr auto many_in_record = orvo_cpds_##copy##slv_omp_driver_nrhs_##values; \
+    static constexpr auto to_factor_order = orvo_cpds_##copy##fwd_perm_sol_##values;       \
+    static constexpr auto to_given_order = orvo_cpds_##copy##bwd_perm_sol_##values;        \
+  };
+#define ORVO_CLUSTER_SOLVE_CALLS(copy, R, C, I) \
+  ORVO_CLUSTER_SOLVE_CALLS_OF(copy, real, R, I) ORVO_CLUSTER_SOLVE_CALLS_OF(copy, cmplx, C, I)
+ORVO_PDS_FOR_EACH_COPY(ORVO_CLUSTER_SOLVE_CALLS)
+#undef ORVO_CLUSTER_SOLVE_CALLS
+#undef ORVO_CLUSTER_SOLVE_CALLS_OF
+
 }  // namespace orvo::cluster

@@ -92,11 +92,6 @@ void store_road<T, I>::publish() {
   this->statistics.own_factor_entries = entries[comm.rank()];
 }
 
-template <class T, class I>
-void store_road<T, I>::solve(int64_t, const T*, T*, const orvo_solve_options&) {
-  throw solver::failure{ORVO_SOLVER_NOT_SUPPORTED};
-}
-
 #define INSTANTIATE(T, I) template class store_road<T, I>;
 ORVO_PDS_FOR_EACH_TYPE(INSTANTIATE)
 

@@ -7,6 +7,7 @@
 #include "core/cluster/rank_store.hpp"
 #include "core/serv/work_buffer.hpp"
 #include "front/cluster/road.hpp"
+#include "front/cluster/solve_memory.hpp"
 #include "front/solver/analysis/analysis.hpp"
 
 namespace orvo::cluster {
@@ -27,6 +28,7 @@ class store_road final : public road<T> {
 
   int64_t leaves;  // of the tree
   solver::panel_limits panels;
+  solve_memory<T, I> solves;
 
   // On rank 0 only
   std::optional<solver::checked_matrix<T, I>> matrix;

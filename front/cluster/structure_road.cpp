@@ -188,11 +188,6 @@ void structure_road<T, I>::load(const T* values) {
   require(status == 0, ORVO_SOLVER_NO_MEMORY);
 }
 
-template <class T, class I>
-void structure_road<T, I>::solve(int64_t, const T*, T*, const orvo_solve_options&) {
-  throw solver::failure{ORVO_SOLVER_NOT_SUPPORTED};
-}
-
 #define INSTANTIATE(T, I) template class structure_road<T, I>;
 ORVO_PDS_FOR_EACH_TYPE(INSTANTIATE)
 

@@ -6,6 +6,7 @@
 
 #include "front/cluster/between_steps.hpp"
 #include "front/cluster/road.hpp"
+#include "front/cluster/solve_memory.hpp"
 
 namespace orvo::cluster {
 
@@ -24,6 +25,7 @@ class structure_road final : public road<T> {
   void load(const T* values);
 
   solver::panel_limits panels;
+  solve_memory<T, I> solves;
   structure<I> record = {};
   distribution<I> tables;
   std::optional<solver::checked_matrix<T, I>> matrix;  // on rank 0

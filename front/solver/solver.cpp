@@ -2,14 +2,13 @@
 #include "front/solver/solver.hpp"
 
 #include "core/direct_solver/panel_map.hpp"
-#include "core/direct_solver/records.hpp"
 #include "core/serv/heap.hpp"
 #include "front/solver/cgs.hpp"
+#include "front/solver/checked_solve.hpp"
 #include "front/solver/disk/disk_factor.hpp"
 #include "front/solver/factoring.hpp"
 #include "front/solver/memory_store.hpp"
 #include "front/solver/options.hpp"
-#include "front/solver/routines.hpp"
 
 namespace orvo::solver {
 namespace {
@@ -30,36 +29,6 @@ template <class T, class I>
 std::unique_ptr<factor_store<T, I>> make_store(const problem<T, I>& problem) {
   if (problem.options.directory) return std::make_unique<disk_factor<T, I>>(problem);
   return std::make_unique<memory_store<T, I>>(problem);
-}
-
-/// y = op(A) x for values in the pattern of `a`
-template <class V, class I>
-void multiply(matrix_pattern<I>& a, const V* values, int64_t mtype, int64_t operation, int64_t nrhs, const V* x, V* y) {
-  const I transpose = static_cast<I>(operation);
-  const I n = static_cast<I>(a.n);
-  const I columns = static_cast<I>(nrhs);
-  const I type = static_cast<I>(mtype);
-  const I by_rows = a.blocks_by_rows ? 1 : 0;
-  const I block_size = static_cast<I>(a.block_size);
-  const I threads[3] = {};
-  routines<V, I>::product(&transpose, &n, &columns, &type, &by_rows, threads, a.rows.start.data(), a.rows.index.data(),
-                          values, x, y, nullptr, &block_size);
-}
-
-template <class T>
-array<real_of<T>> moduli_of(const array<T>& values) {
-  array<real_of<T>> moduli(values.size());
-  std::transform(values.begin(), values.end(), moduli.begin(), [](T value) { return std::abs(value); });
-  return moduli;
-}
-
-bool is_whole(const orvo_solve_options& options) {
-  return options.step == ORVO_SOLVER_WHOLE && !options.b_in_last_rows && !options.x_in_last_rows;
-}
-
-/// Whether x is improved and judged after the substitution
-bool is_checked(const orvo_solve_options& options) {
-  return options.changed_values || (is_whole(options) && options.max_iterations >= 0);
 }
 
 template <class T, class I>
@@ -93,7 +62,7 @@ class typed_solver final : public orvo_solver {
     require(factored_, ORVO_SOLVER_NOT_FACTORED);
     if (nrhs == 0 || rows() == 0) return;
     const scoped_budget budget(problem_.options.threads);
-    const right_hand_sides sides(nrhs * rows(), b, x, options);
+    const right_hand_sides<T> sides(nrhs * rows(), b, x, options);
     if (!options.changed_values) store_->solve(nrhs, sides.b, sides.x, options);
     improve(nrhs, sides, options);
   }
@@ -106,7 +75,7 @@ class typed_solver final : public orvo_solver {
       return solve(1, b, x, options);
     }
     const scoped_budget budget(problem_.options.threads);
-    const right_hand_sides sides(rows(), b, x, options);
+    const right_hand_sides<T> sides(rows(), b, x, options);
     factor_with(values, [&](R threshold) { return store_->factor_and_solve(threshold, sides.b, sides.x, options); });
     improve(1, sides, options);
   }
@@ -137,19 +106,6 @@ class typed_solver final : public orvo_solver {
   }
 
  private:
-  /// b is kept apart if x would overwrite it before it is checked.
-  struct right_hand_sides {
-    right_hand_sides(int64_t count, const void* given, void* result, const orvo_solve_options& options)
-        : b(static_cast<const T*>(given)), x(static_cast<T*>(result)) {
-      if (b != x || !is_checked(options)) return;
-      copy.assign(b, b + count);
-      b = copy.data();
-    }
-    const T* b;
-    T* x;
-    array<T> copy;
-  };
-
   int64_t rows() const { return problem_.matrix.scalar_rows(); }
 
   /// Takes the values and lets run(threshold) factor them.
@@ -199,43 +155,29 @@ class typed_solver final : public orvo_solver {
     statistics_.backward_error = -1;
   }
 
-  linear_system<T> system_of(checked_matrix<T, I>& a, const array<R>& moduli, const orvo_solve_options& options) {
-    const int64_t operation = options.operation;
-    const int64_t type_of_moduli = a.one_triangle() ? pds::real_indefinite : pds::real_general;
-    linear_system<T> system;
-    system.n = rows();
-    system.threads = problem_.options.threads;
-    system.multiply = [&a, operation](int64_t nrhs, const T* x, T* y) {
-      multiply<T, I>(a, a.values.data(), a.mtype(), operation, nrhs, x, y);
-    };
-    system.multiply_moduli = [&a, &moduli, type_of_moduli, operation](int64_t nrhs, const R* x, R* y) {
-      multiply<R, I>(a, moduli.data(), type_of_moduli, operation, nrhs, x, y);
-    };
-    system.solve = [this, &options](int64_t nrhs, const T* b, T* x) { store_->solve(nrhs, b, x, options); };
-    return system;
+  linear_system<T> system_for(checked_matrix<T, I>& a, array<R>& moduli, const orvo_solve_options& options) {
+    return system_of(a, moduli, options.operation, problem_.options.threads,
+                     [this, &options](int64_t nrhs, const T* b, T* x) { store_->solve(nrhs, b, x, options); });
   }
 
-  verdict refine_solution(int64_t nrhs, const right_hand_sides& sides, const orvo_solve_options& options) {
-    if (moduli_.empty()) moduli_ = moduli_of(problem_.matrix.values);
-    refinement_rules rules;
-    if (options.max_iterations > 0) rules.max_iterations = options.max_iterations;
-    rules.definite = problem_.matrix.kind == ORVO_SOLVER_POSITIVE_DEFINITE;
-    return refine(system_of(problem_.matrix, moduli_, options), nrhs, sides.b, sides.x, rules);
+  verdict refine_solution(int64_t nrhs, const right_hand_sides<T>& sides, const orvo_solve_options& options) {
+    const refinement_rules rules = rules_for(problem_.matrix.kind, options);
+    return refine(system_for(problem_.matrix, moduli_, options), nrhs, sides.b, sides.x, rules);
   }
 
-  verdict solve_changed(int64_t nrhs, const right_hand_sides& sides, const orvo_solve_options& options) {
+  verdict solve_changed(int64_t nrhs, const right_hand_sides<T>& sides, const orvo_solve_options& options) {
     checked_matrix<T, I> changed = problem_.matrix;
     changed.set_values(static_cast<const T*>(options.changed_values));
-    const array<R> moduli = moduli_of(changed.values);
+    array<R> moduli;
     iteration_rules rules;
     rules.transpose_mode = options.operation;
     if (options.max_iterations > 0) rules.max_iterations = options.max_iterations;
     rules.tolerance = options.tolerance > 0 ? options.tolerance : acceptable_error<T>();
     rules.print = problem_.options.print_progress != 0;
-    return iterate(system_of(changed, moduli, options), changed, nrhs, sides.b, sides.x, rules);
+    return iterate(system_for(changed, moduli, options), changed, nrhs, sides.b, sides.x, rules);
   }
 
-  void improve(int64_t nrhs, const right_hand_sides& sides, const orvo_solve_options& options) {
+  void improve(int64_t nrhs, const right_hand_sides<T>& sides, const orvo_solve_options& options) {
     if (!is_checked(options)) return;
     const verdict result =
         options.changed_values ? solve_changed(nrhs, sides, options) : refine_solution(nrhs, sides, options);

@@ -6,6 +6,7 @@
 #define ORVO_CPDS_H
 
 #include "orvo/cpds_factor.h"
+#include "orvo/cpds_solve.h"
 #include "orvo/pds_copies.h"
 
 ORVO_BEGIN_DECLS

@@ -59,6 +59,14 @@ constexpr std::optional<factor_form> factor_form_of(const orvo_pds_solver_struct
   return std::nullopt;
 }
 
+/// The same without any check, where the caller knows whether there is a U
+constexpr factor_form form_of_matrix_type(int64_t mtype, bool has_u, bool single_pivots) {
+  if (has_u) return {factor_shape::lu, false};
+  const bool hermitian = mtype == complex_definite || mtype == complex_hermitian;
+  if (mtype == real_definite || mtype == complex_definite) return {factor_shape::cholesky, hermitian};
+  return {single_pivots ? factor_shape::single_pivots : factor_shape::bunch_kaufman, hermitian};
+}
+
 /// The values of `solve_phase` and `solve_part`
 enum solve_phase : int64_t { whole_solve, forward_phase, diagonal_phase, backward_phase };
 

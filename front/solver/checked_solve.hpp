@@ -1,0 +1,80 @@
+// What follows the substitution, wherever the factor is kept: whether x is checked, and its refinement against the
+// matrix that was factored.
+#pragma once
+
+#include "core/direct_solver/records.hpp"
+#include "front/solver/matrix.hpp"
+#include "front/solver/refine.hpp"
+#include "front/solver/routines.hpp"
+
+namespace orvo::solver {
+
+inline bool is_whole(const orvo_solve_options& options) {
+  return options.step == ORVO_SOLVER_WHOLE && !options.b_in_last_rows && !options.x_in_last_rows;
+}
+
+/// Whether x is improved and judged after the substitution
+inline bool is_checked(const orvo_solve_options& options) {
+  return options.changed_values || (is_whole(options) && options.max_iterations >= 0);
+}
+
+/// b is kept apart if x would overwrite it before it is checked.
+template <class T>
+struct right_hand_sides {
+  right_hand_sides(int64_t count, const void* given, void* result, const orvo_solve_options& options)
+      : b(static_cast<const T*>(given)), x(static_cast<T*>(result)) {
+    if (b != x || !is_checked(options)) return;
+    copy.assign(b, b + count);
+    b = copy.data();
+  }
+  const T* b;
+  T* x;
+  array<T> copy;
+};
+
+/// y = op(A) x for values in the pattern of `a`
+template <class V, class I>
+void multiply(matrix_pattern<I>& a, const V* values, int64_t mtype, int64_t operation, int64_t nrhs, const V* x, V* y) {
+  const I transpose = static_cast<I>(operation);
+  const I n = static_cast<I>(a.n);
+  const I columns = static_cast<I>(nrhs);
+  const I type = static_cast<I>(mtype);
+  const I by_rows = a.blocks_by_rows ? 1 : 0;
+  const I block_size = static_cast<I>(a.block_size);
+  const I threads[3] = {};
+  routines<V, I>::product(&transpose, &n, &columns, &type, &by_rows, threads, a.rows.start.data(), a.rows.index.data(),
+                          values, x, y, nullptr, &block_size);
+}
+
+/// op(A), with substitute(nrhs, b, x) for its factor. The moduli of its values are made here if there are none: whoever
+/// changes the values empties them. `a` and `moduli` must outlive the result.
+template <class T, class I, class Substitute>
+linear_system<T> system_of(checked_matrix<T, I>& a, array<real_of<T>>& moduli, int64_t operation, int64_t threads,
+                           Substitute substitute) {
+  using R = real_of<T>;
+  if (moduli.empty()) {
+    moduli.resize(a.values.size());
+    std::ranges::transform(a.values, moduli.begin(), [](T value) { return std::abs(value); });
+  }
+  const int64_t type_of_moduli = a.one_triangle() ? pds::real_indefinite : pds::real_general;
+  linear_system<T> system;
+  system.n = a.scalar_rows();
+  system.threads = threads;
+  system.multiply = [&a, operation](int64_t nrhs, const T* x, T* y) {
+    multiply<T, I>(a, a.values.data(), a.mtype(), operation, nrhs, x, y);
+  };
+  system.multiply_moduli = [&a, &moduli, type_of_moduli, operation](int64_t nrhs, const R* x, R* y) {
+    multiply<R, I>(a, moduli.data(), type_of_moduli, operation, nrhs, x, y);
+  };
+  system.solve = substitute;
+  return system;
+}
+
+inline refinement_rules rules_for(orvo_solver_kind kind, const orvo_solve_options& options) {
+  refinement_rules rules;
+  if (options.max_iterations > 0) rules.max_iterations = options.max_iterations;
+  rules.definite = kind == ORVO_SOLVER_POSITIVE_DEFINITE;
+  return rules;
+}
+
+}  // namespace orvo::solver

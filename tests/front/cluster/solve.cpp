@@ -1,0 +1,214 @@
+// The cluster solver from end to end, judged by the backward error.
+// ranks: 5
+#include "tests/support/cluster_system.hpp"
+
+namespace orvo::test {
+namespace {
+
+using cluster::communicator;
+constexpr orvo_cluster_analysis analyses[] = {ORVO_CLUSTER_CENTRAL, ORVO_CLUSTER_DISTRIBUTED};
+constexpr double tolerance = 50;  // eps
+
+orvo_solve_options unrefined(orvo_solver_operation operation = ORVO_SOLVER_PLAIN) {
+  orvo_solve_options options = {};
+  options.operation = operation;
+  options.max_iterations = -1;
+  return options;
+}
+
+/// A factored system that lies on rank 0
+template <class T, class I = int32_t>
+struct factored_system {
+  factored_system(const communicator& ranks, const sparse_system<T>& a, const orvo_cluster_options& options,
+                  row_format format = {})
+      : comm(ranks), system(a), matrix(a, format), solver(comm, matrix.description(), nullptr, options) {
+    EXPECT_EQ(solver.status, ORVO_SOLVER_OK);
+    EXPECT_EQ(orvo_cluster_factor(solver.get(), matrix.values.data()), ORVO_SOLVER_OK);
+  }
+
+  /// In place
+  orvo_solver_status solve(std::vector<T>& x, const orvo_solve_options& options = {}) const {
+    T* on_root = comm.rank() == 0 ? x.data() : nullptr;
+    return orvo_cluster_solve(solver.get(), std::ssize(x) / system.n(), on_root, on_root, &options);
+  }
+
+  void expect_solution(int64_t nrhs, const orvo_solve_options& options = {}) const {
+    SCOPED_TRACE(testing::Message() << "kind " << system.kind << ", nrhs " << nrhs << ", operation "
+                                    << options.operation);
+    const std::vector<T> b = random_values<T>(nrhs * system.n());
+    std::vector<T> x = b;
+    EXPECT_EQ(solve(x, options), ORVO_SOLVER_OK);
+    if (comm.rank() == 0) {
+      EXPECT_LT(system.with_operation(options.operation).backward_error(b, x), tolerance);
+    }
+  }
+
+  communicator comm;
+  sparse_system<T> system;
+  caller_matrix<T, I> matrix;
+  cluster_handle solver;
+};
+
+template <class T, class I>
+void expect_every_kind(const communicator& comm) {
+  for (const orvo_cluster_analysis how : analyses) {
+    SCOPED_TRACE(testing::Message() << "analysis " << how);
+    for (const orvo_solver_kind kind : all_kinds) {
+      const factored_system<T, I> s(comm, dominant_grid<T>(kind, 6), cluster_options(how, 1 + comm.size() % 2));
+      for (const int64_t nrhs : {1, 3})
+        s.expect_solution(nrhs, unrefined(orvo_solver_operation((kind + nrhs + comm.size()) % 3)));
+    }
+  }
+}
+
+TEST(ClusterFront, EveryKindWithoutRefinement) {
+  on_ranks({-1, 2, 5}, expect_every_kind<double, int32_t>);
+  on_ranks({1, 3}, expect_every_kind<orvo_complex16, int64_t>);
+  on_ranks({4}, expect_every_kind<orvo_complex8, int32_t>);
+  on_ranks({2}, expect_every_kind<float, int64_t>);
+}
+
+TEST(ClusterFront, BlocksMergedRowsAndQuarters) {
+  on_ranks({2, 3}, [](const communicator& comm) {
+    using T = orvo_complex16;
+    for (const orvo_solver_kind kind : {ORVO_SOLVER_SYMMETRIC_PATTERN, ORVO_SOLVER_SYMMETRIC}) {
+      orvo_cluster_options options = cluster_options(ORVO_CLUSTER_CENTRAL, comm.size() == 2 ? 4 : 1);
+      options.solver.single_pivots = comm.size() == 3;
+      const factored_system<T> blocks(comm, dominant_grid<T>(kind, 5, {3}), options, {3});
+      options.solver.merge_percent = 80;
+      const factored_system<T> merged(comm, dominant_grid<T>(kind, 5, {1, 3, 2}), options);
+      for (const factored_system<T>* s : {&blocks, &merged}) {
+        s->expect_solution(1, unrefined(ORVO_SOLVER_CONJUGATE_TRANSPOSED));
+        s->expect_solution(2, unrefined());
+        s->expect_solution(2);
+      }
+    }
+  });
+}
+
+/// Random values need pivoting, and refinement after it; the second matrix brings new scales and a new product.
+TEST(ClusterFront, RefinementAlsoAfterNewValues) {
+  on_ranks({3}, [](const communicator& comm) {
+    using T = orvo_complex16;
+    for (const orvo_cluster_analysis how : analyses) {
+      for (const orvo_solver_kind kind : {ORVO_SOLVER_GENERAL, ORVO_SOLVER_HERMITIAN}) {
+        factored_system<T> s(comm, random_grid<T>(kind, 6), cluster_options(how));
+        for (const int64_t nrhs : {1, 10}) s.expect_solution(nrhs);
+        const orvo_solver_statistics statistics = s.solver.statistics().whole;
+        EXPECT_GE(statistics.iterations, 1);
+        EXPECT_LT(statistics.backward_error, tolerance * epsilon<T>);
+        EXPECT_TRUE(same_on_all(comm, std::vector{statistics.backward_error}));
+
+        for (int64_t i = 0; i < s.system.n(); ++i)
+          for (auto& [j, value] : s.system.rows[i]) value *= (1.0 + i % 7) * (1.0 + j % 7);
+        EXPECT_EQ(orvo_cluster_factor(s.solver.get(), caller_matrix<T>(s.system).values.data()), ORVO_SOLVER_OK);
+        for (const int operation : {0, 1, 2}) {
+          orvo_solve_options options = {};
+          options.operation = orvo_solver_operation(operation);
+          s.expect_solution(2, options);
+        }
+      }
+    }
+  });
+}
+
+TEST(ClusterFront, SingleStepsCompose) {
+  on_ranks({3}, [](const communicator& comm) {
+    for (const orvo_cluster_analysis how : analyses) {
+      for (const orvo_solver_kind kind : {ORVO_SOLVER_GENERAL, ORVO_SOLVER_HERMITIAN}) {
+        const factored_system<double> s(comm, random_grid<double>(kind, 5), cluster_options(how));
+        for (const int64_t nrhs : {1, 2}) {
+          std::vector<double> whole = random_values<double>(nrhs * s.system.n()), x = whole;
+          EXPECT_EQ(s.solve(whole, unrefined()), ORVO_SOLVER_OK);
+          for (const auto step : {ORVO_SOLVER_FORWARD, ORVO_SOLVER_MIDDLE, ORVO_SOLVER_BACKWARD}) {
+            orvo_solve_options options = {};
+            options.step = step;
+            EXPECT_EQ(s.solve(x, options), ORVO_SOLVER_OK);
+          }
+          for (size_t i = 0; i < x.size(); ++i) EXPECT_NEAR(x[i], whole[i], 1e-7);
+        }
+      }
+    }
+  });
+}
+
+/// Ranks 0 and 1 both hold the first rows, and half of their entries; rank 3 holds none.
+TEST(ClusterFront, OverlappingRows) {
+  on_ranks({4}, [](const communicator& comm) {
+    const sparse_system<double> a = dominant_grid<double>(ORVO_SOLVER_GENERAL, 5);
+    const int64_t n = a.n(), nrhs = 2;
+    const range rows = std::array<range, 4>{{{0, 50}, {0, 50}, {50, n}, {0, 0}}}[comm.rank()];
+    const double share = comm.rank() < 2 ? 0.5 : 1;
+    const matrix_piece<double> piece(caller_matrix<double>(a), rows, share);
+    const std::vector<double> expected = random_values<double>(n * nrhs), whole_b = a.times(expected);
+    std::vector<double> b, x(rows.size() * nrhs);
+    for (int64_t at = 0; at < n * nrhs; ++at)
+      if (rows.holds(at % n)) b.push_back(share * whole_b[at]);
+    for (const orvo_cluster_analysis how : analyses) {
+      const cluster_handle solver(comm, piece.description(), &piece.rows, cluster_options(how));
+      EXPECT_EQ(orvo_cluster_solve(solver.get(), nrhs, b.data(), x.data(), nullptr), ORVO_SOLVER_NOT_FACTORED);
+      EXPECT_EQ(orvo_cluster_factor(solver.get(), piece.values.data()), ORVO_SOLVER_OK);
+      std::ranges::fill(x, 0.0);
+      EXPECT_EQ(orvo_cluster_solve(solver.get(), nrhs, b.data(), x.data(), nullptr), ORVO_SOLVER_OK);
+      for (int64_t at = 0; at < std::ssize(x); ++at)
+        EXPECT_NEAR(x[at], expected[at / rows.size() * n + rows.first + at % rows.size()], 1e-13);
+    }
+  });
+}
+
+TEST(ClusterFront, TinySystemsAndOneWithoutASolution) {
+  on_ranks({4}, [](const communicator& comm) {
+    for (const orvo_cluster_analysis how : analyses) {
+      for (const int64_t n : {1, 3, 9}) {
+        sparse_system<double> diagonal(ORVO_SOLVER_HERMITIAN, n);
+        diagonal.make_dominant();
+        const factored_system<double> s(comm, diagonal, cluster_options(how));
+        for (const int64_t nrhs : {1, 5}) s.expect_solution(nrhs);
+      }
+      sparse_system<double> singular = dominant_grid<double>(ORVO_SOLVER_GENERAL, 4);
+      for (auto& [j, value] : singular.rows[17]) value = 0;
+      orvo_cluster_options options = cluster_options(how);
+      options.solver.no_matching = 1;  // which would find it singular
+      const factored_system<double> s(comm, singular, options);
+      std::vector<double> x(singular.n(), 1.0);
+      EXPECT_EQ(s.solve(x), ORVO_SOLVER_INACCURATE);
+    }
+  });
+}
+
+TEST(ClusterFront, LackOfMemoryReachesAllRanksAndLeavesB) {
+  on_ranks({2}, [](const communicator& comm) {
+    const sparse_system<double> a = random_grid<double>(ORVO_SOLVER_HERMITIAN, 4);
+    const std::vector<double> b = random_values<double>(a.n());
+    with_core core;
+    for (const orvo_cluster_analysis how : analyses) {
+      for (const int victim : {0, 1}) {
+        const int64_t blocks = core->live_blocks;
+        bool failed = true;
+        for (int64_t n = 0; failed; ++n) {
+          SCOPED_TRACE(testing::Message() << "analysis " << how << ", allocation " << n << " of rank " << victim);
+          const factored_system<double> s(comm, a, cluster_options(how));  // a new one has no work space yet
+          std::vector<double> x = b;
+          core->allocations = 0;
+          if (comm.rank() == victim) core->fail_allocation = n;
+          const orvo_solver_status status = s.solve(x);
+          core->fail_allocation = -1;
+          failed = comm.agree(comm.rank() == victim && core->allocations > n);
+          EXPECT_TRUE(same_on_all(comm, std::vector<int32_t>{status}));
+          if (status == ORVO_SOLVER_OK) {  // the sparse products can do without their work space
+            EXPECT_TRUE(comm.rank() != 0 || a.backward_error(b, x) < tolerance);
+            continue;
+          }
+          EXPECT_TRUE(failed);
+          EXPECT_EQ(status, ORVO_SOLVER_NO_MEMORY);
+          EXPECT_EQ(x, b);
+          s.expect_solution(1);
+        }
+        EXPECT_EQ(core->live_blocks, blocks);
+      }
+    }
+  });
+}
+
+}  // namespace
+}  // namespace orvo::test
