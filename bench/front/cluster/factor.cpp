@@ -72,6 +72,7 @@ void compare(const char* name, test::grid shape, int rank, int ranks) {
   omp_set_num_threads(threads);
   set_peer_blas_threads(threads);
   mumps_solver<double> mumps(a, central.order);
+  mumps.control(14) = 100;  // percent of spare work space; its default runs out on 8 ranks
   mumps.analyse();
   mumps.factor();
   const double theirs = best_on_ranks([&] { mumps.factor(); });
