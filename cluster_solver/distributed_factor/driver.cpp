@@ -88,7 +88,8 @@ class store_driver {
     const value_counts longest = buffer_length(map_, comm_.rank(), call_.structure, has_u);
     l_buffer_ = work_buffer<T>(longest.l);
     u_buffer_ = work_buffer<T>(longest.u);
-    if (!l_buffer_ || !u_buffer_) return false;
+    queue_space_ = work_buffer<I>(2 * call_.structure.num_supernodes);
+    if (!l_buffer_ || !u_buffer_ || !queue_space_) return false;
     return is_root() ? check_room() : provide_factor() && provide_work();
   }
 
@@ -150,6 +151,7 @@ class store_driver {
             .quartered_tree = call_.tree,
             .work = call_.work,
             .super_done = call_.super_done,
+            .queue_space = queue_space_.data(),
             .l_buffer = l_buffer_.data(),
             .u_buffer = u_buffer_.data(),
             .print_percent = call_.print_percent,
@@ -163,6 +165,7 @@ class store_driver {
   rank_pieces pieces_;
   work_buffer<I> panel_bounds_, tree_ranks_;  // a store takes them over
   work_buffer<T> l_buffer_, u_buffer_;
+  work_buffer<I> queue_space_;
   work_buffer<int64_t> row_maps_, rel_rows_;  // these three on the ranks other than 0
   work_buffer<I> super_done_;
 };

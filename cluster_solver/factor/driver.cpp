@@ -79,7 +79,8 @@ bool prepare_rank(structure<I>& s, const rank_map<I>& map, int64_t rank) {
 template <class T, class I>
 pds::factor_result across_ranks(structure<I>& s, const communicator& comm, int64_t threads) {
   const rank_map<I> map{comm.size(), s.num_domains, s.panel_bounds, s.tree_rank_ranges};
-  if (comm.agree(!prepare_rank<T>(s, map, comm.rank()))) return {no_memory, {}};
+  const work_buffer<I> queue_space(2 * int64_t{s.nsuper});
+  if (comm.agree(!prepare_rank<T>(s, map, comm.rank()) || !queue_space)) return {no_memory, {}};
   split_levels(comm, map.tree_ranks, map.leaves, s.level_comms);
 
   const rank_call<T, I> call{.comm = comm,
@@ -92,6 +93,7 @@ pds::factor_result across_ranks(structure<I>& s, const communicator& comm, int64
                              .threads = threads,
                              .work = work_of<T>(s),
                              .super_done = s.snode_done,
+                             .queue_space = queue_space.data(),
                              .l_buffer = static_cast<T*>(s.panel_lbuf),
                              .u_buffer = static_cast<T*>(s.panel_ubuf),
                              .print_percent = s.msglvl != 0};

@@ -34,11 +34,21 @@ int64_t total_work(const pds::factor_structure<I>& f) {
 template <class T, class I>
 void factor_alone(rank_worker<T, I>& me, int64_t level, const level_plan& plan) {
   const rank_call<T, I>& call = me.call;
-  if (level > 0 || !call.quartered_tree || !in_quarters(call.map, call.comm.rank(), me.team))
-    return orvo_pds_fct_czovuvod_local(me, level, plan.piece, me.state.draws[0]);
+  const I* const order = me.team > 1 ? call.queue_space : nullptr;
+  const bool quartered = level == 0 && call.quartered_tree && in_quarters(call.map, call.comm.rank(), me.team);
+  const auto leaf_of = [&](int64_t quarter) {
+    return pds::load_pair(call.quartered_tree, call.map.leaves_of(call.comm.rank()).last - 1 - quarter);
+  };
+  const bool all_well = me.lead([&] {
+    for (int64_t quarter = 0; quartered && quarter < quarters; ++quarter) order_for_team(call, leaf_of(quarter));
+    if (!quartered && order) order_for_team(call, plan.piece);
+    return !me.state.status.failed();
+  });
+  if (!all_well) return;
+  if (!quartered) return orvo_pds_fct_czovuvod_local(me, level, plan.piece, order, me.state.draws[0]);
   const int64_t quarter = me.thread / (me.team / quarters);
-  const int64_t leaf = call.map.leaves_of(call.comm.rank()).last - 1 - quarter;
-  orvo_pds_fct_czovuvod_local(me, level, pds::load_pair(call.quartered_tree, leaf), me.state.draws[quarter]);
+  const bool alone = me.team == quarters;
+  orvo_pds_fct_czovuvod_local<T, I>(me, level, leaf_of(quarter), alone ? nullptr : order, me.state.draws[quarter]);
 }
 
 template <class T, class I>
@@ -46,17 +56,16 @@ void factor_level(rank_worker<T, I>& me, int64_t level) {
   const rank_call<T, I>& call = me.call;
   const level_plan plan = plan_level(call.map, call.comm.rank(), level);
   if (plan.form == level_form::skipped) return;
+  if (plan.form == level_form::local) return factor_alone(me, level, plan);
 
   communicator node;
   const bool all_well = me.lead([&] {
-    if (plan.form == level_form::local) return !me.state.status.failed();
     node = communicator(call.level_comms[level]);
     // A rank that was only told has no column of its own, so that the true one wins at the end.
     if (node.agree(me.state.status.failed())) me.state.status.fail(pds::status_failed);
     return !me.state.status.failed();
   });
   if (!all_well) return;
-  if (plan.form == level_form::local) return factor_alone(me, level, plan);
 
   if (plan.form == level_form::exchange)
     exchange(me, level, plan, node);

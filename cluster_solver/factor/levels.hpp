@@ -32,6 +32,7 @@ struct rank_call {
   const I* quartered_tree = nullptr;  // the tree table, if the team may work in quarters
   pds::work_slices<T> work;
   I* super_done = nullptr;
+  I* queue_space = nullptr;                    // two entries a supernode
   T *l_buffer = nullptr, *u_buffer = nullptr;  // of buffer_length
 
   bool print_percent = false;
