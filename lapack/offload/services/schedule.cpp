@@ -81,10 +81,11 @@ std::optional<orvo_lapack_ao_task> hybrid_schedule::pick_load() {
   return std::nullopt;
 }
 
-/// A panel's last step is always the host's: it is the task that also factors the panel.
+/// A panel's last step must be the host's, whose task also factors it. It is: the host's lead ends before a block until
+/// that has come back, so the block is due by the time that its left neighbour is factored.
 bool hybrid_schedule::can_take_step(const card& holder) const {
   const int64_t step = holder.steps;
-  return step + lag_ <= factored_ && step < holder.dropped && step < holder.current_block().first - 1;
+  return step + lag_ <= factored_ && step < holder.dropped;
 }
 
 std::optional<orvo_lapack_ao_task> hybrid_schedule::pick_service(uint32_t& busy_cards) {
