@@ -134,7 +134,10 @@ bool orvo_pds_vbsr_construct(sorted_rows<I> a, const R* values, int64_t reals_pe
     value_start[b + 1] += value_start[b];
     largest = std::max(largest, m.rows_of(b).size());
   }
-  if (value_start[count] > std::numeric_limits<I>::max()) return false;
+  if (value_start[count] > std::numeric_limits<I>::max()) {
+    blocks.value_count = too_many_values;
+    return false;
+  }
 
   const int64_t reals = reals_per_value == 1 ? 1 : 2;
   result_array<I> columns(blocks.block_col_idx, row_ptr[count] - 1);

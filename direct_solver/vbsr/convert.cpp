@@ -27,7 +27,10 @@ bool convert(sorted_rows<I> a, const R* values, int64_t reals_per_value, I perce
       I** block_row_ptr, I** block_col_idx, I** block_start, I* max_block_size, I similarity_percent, I* value_count, \
       I reals_per_value) {                                                                                            \
     orvo_pds_vbsr<R, I> blocks{*block_start, *block_row_ptr, *block_col_idx, *block_values};                          \
-    if (!convert<R, I>({*n, row_ptr, col_idx}, values, reals_per_value, similarity_percent, blocks)) return;          \
+    if (!convert<R, I>({*n, row_ptr, col_idx}, values, reals_per_value, similarity_percent, blocks)) {                \
+      if (blocks.value_count == too_many_values) *value_count = too_many_values;                                      \
+      return;                                                                                                         \
+    }                                                                                                                 \
     *nblocks = blocks.nblocks;                                                                                        \
     *block_values = blocks.block_values;                                                                              \
     *block_row_ptr = blocks.block_row_ptr;                                                                            \

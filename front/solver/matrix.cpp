@@ -77,6 +77,7 @@ struct conversion {
     block_calls<real_of<T>, I>::convert(&n, reinterpret_cast<const real_of<T>*>(a.values.data()), a.rows.start.data(),
                                         a.rows.index.data(), &blocks, &values, &row_start, &columns, &block_start,
                                         &largest, percent, &value_count, is_complex<T> ? 2 : 1);
+    require(value_count >= 0, ORVO_SOLVER_TOO_LARGE);
     require(blocks > 0, ORVO_SOLVER_NO_MEMORY);
   }
 };

@@ -62,8 +62,8 @@ ORVO_PDS_FOR_EACH_INDEX(ORVO_PDS_DECLARE_INVS_PERM)
 
 /* Compressed rows to dense blocks of varying size. A row joins the block of the row above it if their patterns in
  * A + A^T are similarity_percent alike. Blocks lie by columns, block row after block row. Of the four arrays, a null
- * one is allocated (release it with orvo_serv_free) and another one is filled. Without memory, or with more values than
- * the integers can count, no output is written. */
+ * one is allocated (release it with orvo_serv_free) and another one is filled. Without memory no output is written; with
+ * more values than the integers can count only value_count is, as -1. */
 #define ORVO_PDS_DECLARE_VBSR(copy, R, C, I)                                                                         \
   ORVO_API void orvo_pds_##copy##convert_to_vbsr(const I* n, const R* values, const I* row_ptr, const I* col_idx,    \
                                                  I* nblocks, R** block_values, I** block_row_ptr, I** block_col_idx, \

@@ -29,7 +29,8 @@ struct orvo_pds_solver_struct;
  *   first_sn, last_sn   the supernodes to solve with
  *   sn_flags       work, a word a supernode and at least two. On entry a first word of 1 keeps a single column on one
  *                  thread; a second word of 3 widens the forward sweep to all supernodes, one of 2 the backward sweep.
- *   factor_kind    0 Cholesky, 2 indefinite or, if unsym is not 0, LU
+ *   factor_kind    0 Cholesky, 2 indefinite or, if unsym is not 0, LU. Any other value is Cholesky too, but where
+ *                  `transposed` is 0 its backward sweep takes the diagonal for ones.
  *   pivot_kind     0 Bunch-Kaufman, else single pivots;  sym_kind: 1 symmetric, -1 Hermitian
  *   solve_part     0 all, 1 forward (with D if fwd_with_diag is not 0), 2 D, 3 backward
  *   transposed     0 A, 1 its transpose, 2 its conjugate transpose

@@ -27,9 +27,11 @@ enum class solve_shape { cholesky, single_pivots, bunch_kaufman, lu, transposed_
 struct solve_form {
   solve_shape shape = solve_shape::cholesky;
   bool hermitian = false;
-  bool conjugate = false;  // like `hermitian` of no account for real values
+  bool conjugate = false;      // like `hermitian` of no account for real values
+  bool unit_backward = false;  // of Cholesky: the backward triangle takes its diagonal for ones
 
   constexpr bool has_d() const { return shape == solve_shape::single_pivots || shape == solve_shape::bunch_kaufman; }
+  constexpr bool has_u() const { return shape == solve_shape::lu || shape == solve_shape::transposed_lu; }
   constexpr bool operator==(const solve_form&) const = default;
 };
 

@@ -94,7 +94,8 @@ void backward_triangle(solve_form form, const panel_view<const T, I>& panel, rhs
   fetch_ahead(sweep_direction::backward, panel.l, panel.ldl * w);
   if (form.shape == solve_shape::lu) fetch_ahead(sweep_direction::backward, panel.u, panel.ldu * w);
   switch (form.shape) {
-    case solve_shape::cholesky: return solve_triangle('L', mirror_letter(form), 'N', w, panel.l, panel.ldl, own);
+    case solve_shape::cholesky:
+      return solve_triangle('L', mirror_letter(form), form.unit_backward ? 'U' : 'N', w, panel.l, panel.ldl, own);
     case solve_shape::bunch_kaufman:
       return orvo_pds_sytrs_bklbw(form.hermitian, w, panel.l, panel.ldl, panel.pivots, own);
     case solve_shape::single_pivots:

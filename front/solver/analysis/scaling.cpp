@@ -126,7 +126,10 @@ real_of<T> follow_values(const checked_matrix<T, I>& a, scaling<T>& scales) {
     return static_cast<real_of<T>>(bounds.largest);
   }
   if (!scales.scale.empty()) bounds = scaled_bounds(a, scales);
-  const bool in_range = bounds.largest > 0 && bounds.largest <= std::numeric_limits<real_of<T>>::max();
+  // Values that all grow or shrink together don't drift apart, but the old scales may take them out of the type's
+  // range.
+  constexpr double eps = std::numeric_limits<real_of<T>>::epsilon();
+  const bool in_range = eps <= bounds.largest && bounds.largest <= 1 / eps;
   if (!in_range || bounds.largest > greatest_drift * bounds.least_matched) {
     match_and_scale(a, scales);
     bounds = scaled_bounds(a, scales);

@@ -21,13 +21,14 @@ struct call {
   scheme road = scheme::by_columns;
   I mode = 0, threads = 1, phase = 0;
   I first = 1, last = f.nsuper, partial = 0, with_diagonal = 0, first_mark = 0;
+  I kind = f.recipe.form.shape == factor_shape::cholesky ? 0 : 2;
 
   /// Returns the status.
   I operator()(std::vector<T>& x) const {
     using routines = solver::solve_routines<T, I>;
     const pds::factor_form form = f.recipe.form;
     const I pivot_kind = form.shape == factor_shape::bunch_kaufman ? 0 : 1, unsym = form.has_u() ? 1 : 0;
-    const I kind = form.shape == factor_shape::cholesky ? 0 : 2, sign = form.hermitian ? -1 : 1;
+    const I sign = form.hermitian ? -1 : 1;
     const I nrhs = x.size() / f.scalar_rows, leaves = f.recipe.leaves;
     std::vector<I> marks(f.nsuper + 2, 5), tree = f.tree;
     marks[0] = first_mark;
@@ -139,6 +140,43 @@ TEST(Schemes, RangesOfPanelsStopAtASchurComplement) {
         ASSERT_EQ((real_call{.f = f, .threads = 3, .phase = 3, .last = first_last - 1})(x), 0);
         EXPECT_TRUE(same_vector(x, expected));
       }
+}
+
+TEST(Schemes, OtherKindsOfCholeskyGoBackWithAUnitDiagonal) {
+  const real_factor f({.form = {factor_shape::cholesky}});
+  real_factor with_ones = f;
+  for (int s = 1; s <= f.nsuper; ++s)
+    for (int c = f.first_col[s - 1]; c < f.first_col[s]; ++c)
+      with_ones.l[f.l_start[c - 1] - 1 + c - f.first_col[s - 1]] = 1;
+  for (const scheme taken : {scheme::by_columns, scheme::by_levels})
+    for (const int mode : {0, 1})
+      for (const int phase : {1, 3}) {
+        std::vector<double> x = f.random_columns(1), expected = x;
+        real_call{.f = f, .road = taken, .mode = mode, .phase = phase, .kind = 1}(x);
+        real_call{.f = mode == 0 && phase == 3 ? with_ones : f, .mode = mode, .phase = phase}(expected);
+        EXPECT_TRUE(same_vector(x, expected)) << "mode " << mode << ", phase " << phase;
+      }
+}
+
+TEST(Schemes, AShareOfTheFactorIsFoundByItsOrigins) {
+  for (const storage kept : all_storages) {
+    const real_factor f({.form = {factor_shape::lu}, .kept = kept});
+    pds::solve_factor<double, int32_t> share = f.for_solve(0);
+    const range panels = {3, f.nsuper + 1};
+    const auto first = share.layout(panels.first);
+    share.layout.origins = {first.l - f.l.data(), first.u - f.u.data(), first.list.rows - f.mixed_rows.data()};
+    share.layout.values.l_values = first.l;
+    share.layout.values.u_values = first.u;
+    share.layout.structure.super_rows = first.list.rows;
+
+    std::vector<double> expected = f.random_columns(1);
+    std::fill_n(expected.begin(), f.first_row(panels.first), 0.0);
+    std::vector<double> x = f.times(0, expected, f.first_row(panels.first));
+    std::vector<int32_t> marks(f.nsuper);
+    const pds::solve_steps steps = pds::solve_steps_of(pds::whole_solve, panels);
+    ASSERT_TRUE(pds::orvo_pds_blkslv_ll(share, steps, 3, marks.data(), {x.data(), f.scalar_rows, 1}));
+    EXPECT_TRUE(same_vector(x, expected)) << f.recipe.text();
+  }
 }
 
 void expect_solved(const real_call& solve, int nrhs = 1) {

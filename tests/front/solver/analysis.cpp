@@ -156,6 +156,34 @@ TEST(analysis, ends_with_the_last_rows_in_panels_of_their_own) {
   }
 }
 
+TEST(analysis, takes_its_column_counts_from_the_caller) {
+  const graph g = grid_graph(15, 15);
+  analysis_parameters<I> parameters;
+  const analysis<I> own = problem(g, ORVO_SOLVER_POSITIVE_DEFINITE).analysed(parameters);
+  int calls = 0;
+  parameters.count_columns = [&](const compressed_rows<I>&, const I*, const I* inverse, const I*, I* counts) {
+    ++calls;
+    std::vector<I> place_of(inverse, inverse + g.size());
+    for (I& place : place_of) --place;
+    for (const std::set<int>& below : eliminate(g, place_of)) *counts++ += static_cast<I>(below.size() + 1);
+  };
+  EXPECT_EQ(problem(g, ORVO_SOLVER_POSITIVE_DEFINITE).analysed(parameters).super_rows, own.super_rows);
+  EXPECT_EQ(calls, 1);
+}
+
+TEST(analysis, scales_a_symmetric_pattern_only_where_it_may) {
+  const problem p(grid_graph(5, 5), ORVO_SOLVER_SYMMETRIC_PATTERN);
+  const checked_matrix<double, I> a(p.a, 0);
+  for (const bool allowed : {true, false}) {
+    analysis_parameters<I> parameters;
+    parameters.scale_symmetric_pattern = allowed;
+    scaling<double> scales;
+    EXPECT_TRUE(std::ranges::is_sorted(analyse(a, parameters, scales).perm_q));
+    follow_values(a, scales);
+    EXPECT_EQ(scales.scale.size(), allowed ? 50u : 0u);
+  }
+}
+
 TEST(analysis, keeps_a_two_by_two_pivot_in_one_panel) {
   // A path without a diagonal has one matching: 1 with 2, 3 with 4, ...
   problem p(grid_graph(600, 1), ORVO_SOLVER_HERMITIAN);
@@ -194,6 +222,9 @@ TEST(analysis, refuses_what_is_malformed) {
   EXPECT_EQ(status_after([](problem& p) { p.a.n = int64_t{1} << 31; }), ORVO_SOLVER_TOO_LARGE);
   EXPECT_EQ(status_after([](problem& p) { p.values[3] = p.values[4] = 0; }), ORVO_SOLVER_SINGULAR);
   EXPECT_EQ(status_after([](problem& p) { p.a.n = 0; }), ORVO_SOLVER_OK);
+
+  // The rows of a path are all alike, and merge into one block of 50,000^2 values.
+  EXPECT_EQ(problem(grid_graph(50'000, 1), ORVO_SOLVER_GENERAL).status({}, 40), ORVO_SOLVER_TOO_LARGE);
 
   for (const std::vector<int64_t>& rows : {std::vector<int64_t>{1, 1}, {3}, {-1}}) {
     analysis_parameters<I> parameters;

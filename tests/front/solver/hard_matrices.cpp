@@ -127,6 +127,23 @@ TYPED_TEST(HardMatrices, BandWhoseScalesWouldOverflow) {
   EXPECT_TRUE(solves(a));
 }
 
+TYPED_TEST(HardMatrices, ValuesThatAllChangeTheirSize) {
+  using T = TypeParam;
+  // Under the scales of one size, the values of the next would vanish or overflow.
+  const real_of<T> huge = std::ldexp(real_of<T>(1), std::numeric_limits<real_of<T>>::max_exponent * 2 / 3);
+  for (const orvo_solver_kind kind : {ORVO_SOLVER_GENERAL, ORVO_SOLVER_HERMITIAN}) {
+    const sparse_system<T> grid = dominant_grid<T>(kind, 3);
+    const solver_handle solver(caller_matrix<T>(grid).description());
+    for (const real_of<T> size : {huge, 1 / huge, huge, 1 / huge}) {
+      sparse_system<T> a = grid;
+      for (auto& row : a.rows)
+        for (auto& entry : row) entry.second *= size;
+      ASSERT_EQ(solver.factor(caller_matrix<T>(a).values), ORVO_SOLVER_OK) << size;
+      EXPECT_TRUE(solved(solver, a)) << size;
+    }
+  }
+}
+
 TYPED_TEST(HardMatrices, BlocksAndMergedRows) {
   using T = TypeParam;
   for (const orvo_solver_kind kind : all_kinds) {
