@@ -89,7 +89,7 @@ class panel_task {
 
   /// `rows` is the place of the panel's list.
   bool assemble(int64_t s, const panel_view<T, I>& panel, I* rows) const {
-#pragma omp critical(orvo_pds_ooc_lock_streams)
+#pragma omp critical(orvo_pds_ooc_lock_disk)
     {
       read_list(row_stream, s, panel.height, rows);
       read_entries(s, panel, p_.a_colptr, l_entries_, {l_position_stream, l_value_index_stream, l_scale_index_stream});
@@ -116,7 +116,7 @@ class panel_task {
 
   bool finish(int64_t s, const panel_view<T, I>& panel) {
     const int64_t targets = p_.xtgt[s] - p_.xtgt[s - 1];
-#pragma omp critical(orvo_pds_ooc_lock_streams)
+#pragma omp critical(orvo_pds_ooc_lock_disk)
     {
       read_list(target_stream, s, targets, target_cols_);
       read_list(target_rows_stream, s, targets, target_nrows_);
@@ -125,11 +125,8 @@ class panel_task {
     keep_pivots(panel);
     // The targets that wait find the panel in the branch, so they need not wait for the disk too.
     const int64_t done_entries = announce(s, panel, targets);
-#pragma omp critical(orvo_pds_ooc_lock_disk)
-    {
-      orvo_pds_zovuvod_write_jpanel_ooc(f_.store(), l_stream, s, panel.l);
-      if (f_.form.has_u()) orvo_pds_zovuvod_write_jpanel_ooc(f_.store(), u_stream, s, panel.u);
-    }
+    orvo_pds_zovuvod_write_jpanel_ooc(f_.store(), l_stream, s, panel.l);
+    if (f_.form.has_u()) orvo_pds_zovuvod_write_jpanel_ooc(f_.store(), u_stream, s, panel.u);
     if (!store_is_sound()) return false;
     if (reports_) shared_.progress.tell(done_entries);
     return true;

@@ -2,6 +2,7 @@
 //
 // The files lie in $TMPDIR or /tmp. Where they stay in the system's cache, this compares software and not disks. MUMPS
 // is given our order and runs in a process of its own, on 1 and on all BLAS threads; its better time counts.
+// In memory our solve has all threads; on disk it has one for each right-hand side.
 #include <filesystem>
 #include <string>
 

@@ -82,6 +82,14 @@ bool check_written(panel_store& store, const panel_stream& stream, range panels)
          store.fail(never_written, EIO);
 }
 
+/// The finished panels that are next to go out, if they are enough for a call or the last of their part
+range take_due_run(const panel_stream& stream, panel_stream::part& part) {
+  range& waiting = part.waiting;
+  while (waiting.last < part.panels.last && stream.states[waiting.last - 1] == panel_state::finished) ++waiting.last;
+  if (waiting.last < part.panels.last && stream.bytes(waiting) < least_write_bytes) return {1, 1};
+  return std::exchange(waiting, {waiting.last, waiting.last});
+}
+
 }  // namespace
 
 bool allocate_store(panel_store& store) {
@@ -158,12 +166,19 @@ bool orvo_pds_zovuvod_write_jpanel_ooc(panel_store& store, stream_code code, int
   const auto part = std::ranges::find_if(branch, [&](const panel_stream::part& p) { return p.panels.holds(panel); });
   if (part == branch.end()) return write_panels(store, code, {panel, panel + 1}, source);
 
+  // A thread that finds another one writing leaves its panel to it and goes on factoring.
+  orvo_serv_lock(&stream.lock);
   stream.states[panel - 1] = panel_state::finished;
-  range& waiting = part->waiting;
-  while (waiting.last < part->panels.last && stream.states[waiting.last - 1] == panel_state::finished) ++waiting.last;
-  if (waiting.last < part->panels.last && stream.bytes(waiting) < least_write_bytes) return !store.failed();
-  const range run = std::exchange(waiting, {waiting.last, waiting.last});
-  return write_panels(store, code, run, static_cast<const std::byte*>(source) - stream.bytes({run.first, panel}));
+  if (!std::exchange(part->has_writer, true)) {
+    for (range run = take_due_run(stream, *part); !run.empty(); run = take_due_run(stream, *part)) {
+      orvo_serv_unlock(&stream.lock);
+      write_panels(store, code, run, static_cast<const std::byte*>(source) + stream.bytes({panel, run.first}));
+      orvo_serv_lock(&stream.lock);
+    }
+    part->has_writer = false;
+  }
+  orvo_serv_unlock(&stream.lock);
+  return !store.failed();
 }
 
 bool orvo_pds_zovuvod_read_npanels_ooc(panel_store& store, stream_code code, range panels, void* buffer, int64_t member,

@@ -59,7 +59,8 @@ struct panel_stream {
   struct part {
     range panels = {1, 1};
     int64_t position = 1;
-    range waiting = {1, 1};  // finished, but not yet written; all before them are
+    range waiting = {1, 1};  // finished, but not yet written; all before them are, or are on their way
+    bool has_writer = false;
   };
 
   int64_t file_offset = 0;
@@ -69,6 +70,7 @@ struct panel_stream {
 
   std::array<part, most_branch_levels> branch;
   int64_t levels = 0;
+  int32_t lock = 0;  // of the parts' progress
   int64_t window_position = 1;
   range window = {1, 1};
 };
@@ -109,14 +111,15 @@ ORVO_CORE_API void forget_factor(panel_store& store);
 /// Asks for the errors that the system has found after a write had returned.
 ORVO_CORE_API bool check_late_errors(panel_store& store);
 
-// --- Single panels. Calls for one stream must not overlap.
+// --- Single panels
 
-/// The last m entries of each of a panel's ncols columns, which have ld, packed into `destination`
+/// The last m entries of each of a panel's ncols columns, which have ld, packed into `destination`. Calls for one
+/// stream must not overlap.
 ORVO_CORE_API bool orvo_pds_zovuvod_read_kpanel_ooc(panel_store& store, stream_code code, int64_t panel, int64_t m,
                                                     int64_t ld, int64_t ncols, void* destination);
 
 /// Stores a panel of values, an empty one too. One of the branch must lie at its place and stay there: it goes out
-/// together with its neighbours, at the latest with the last one of its part.
+/// together with its neighbours, at the latest with the last one of its part. All threads may call at once.
 ORVO_CORE_API bool orvo_pds_zovuvod_write_jpanel_ooc(panel_store& store, stream_code code, int64_t panel,
                                                      const void* source);
 
