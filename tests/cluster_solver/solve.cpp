@@ -81,6 +81,7 @@ TEST_F(ClusterSolve, OddMapsAndTeams) {
       {"too few leaves for quarters", 2, 2, 4},
       {"too many", 2, 16, 4},
       {"every second thread idles", 2, 8, 65},
+      {"three of four threads idle", 2, 8, 128},
   };
   for (const odd_case& odd : cases) {
     SCOPED_TRACE(odd.what);
