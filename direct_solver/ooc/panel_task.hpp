@@ -13,6 +13,10 @@
 
 namespace orvo::pds {
 
+/// Of all factorizations on disk: around the reads of a panel's lists, and around the update lists. They are mostly
+/// held for less time than a thread would need to fall asleep.
+inline word_lock orvo_pds_ooc_lock_disk, orvo_pds_ooc_lock_lists;
+
 /// A failure of the store stands in a status as its code less this, until the factorization returns.
 inline constexpr int64_t store_status_shift = 1000;
 
@@ -89,8 +93,8 @@ class panel_task {
 
   /// `rows` is the place of the panel's list.
   bool assemble(int64_t s, const panel_view<T, I>& panel, I* rows) const {
-#pragma omp critical(orvo_pds_ooc_lock_disk)
     {
+      const std::lock_guard guard(orvo_pds_ooc_lock_disk);
       read_list(row_stream, s, panel.height, rows);
       read_entries(s, panel, p_.a_colptr, l_entries_, {l_position_stream, l_value_index_stream, l_scale_index_stream});
       if (f_.form.has_u())
@@ -116,8 +120,8 @@ class panel_task {
 
   bool finish(int64_t s, const panel_view<T, I>& panel) {
     const int64_t targets = p_.xtgt[s] - p_.xtgt[s - 1];
-#pragma omp critical(orvo_pds_ooc_lock_disk)
     {
+      const std::lock_guard guard(orvo_pds_ooc_lock_disk);
       read_list(target_stream, s, targets, target_cols_);
       read_list(target_rows_stream, s, targets, target_nrows_);
     }
@@ -221,8 +225,8 @@ class panel_task {
   int64_t announce(int64_t s, const panel_view<T, I>& panel, int64_t targets) const {
     const update_lists<I>& lists = p_.lists;
     int64_t done_entries;
-#pragma omp critical(orvo_pds_ooc_lock_lists)
     {
+      const std::lock_guard guard(orvo_pds_ooc_lock_lists);
       for (int64_t i = 0; i < targets; ++i) {
         int64_t& fill = lists.upd_fill[f_.structure.col_super[target_cols_[i] - 1] - 1];
         lists.upd_src_col[fill - 1] = static_cast<I>(panel.columns.first);
