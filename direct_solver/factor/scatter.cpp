@@ -17,14 +17,14 @@ class panel_loader {
   int64_t offset(int64_t c) const { return panel_.list.offset(c - panel_.columns.first); }
 
   void load_scalars(int64_t c) const {
-    const int64_t l_start = l_position_of(f_, panel_.columns.first) + 1 - in_.l_target_origin;
+    const int64_t l_start = l_position_of(f_, panel_.columns.first) + 1;
     for (int64_t p = in_.entry_col_start[c - 1] - 1; p < in_.entry_col_start[c] - 1; ++p) {
       const int64_t target = in_.entry_target[p];
       const T value = scalar(p, c, target < 0);
       panel_.l[std::abs(target) - l_start] = mirrored(form_.hermitian && target < 0, value);
     }
     if (!form_.has_u()) return;
-    const int64_t u_start = u_position_of(f_, panel_.columns.first) + 1 - in_.u_target_origin;
+    const int64_t u_start = u_position_of(f_, panel_.columns.first) + 1;
     for (int64_t q = in_.u_entry_col_start[c - 1] - 1; q < in_.u_entry_col_start[c] - 1; ++q)
       panel_.u[in_.u_entry_target[q] - u_start] = scalar(l_entries() + q, c, false);
   }
@@ -35,7 +35,7 @@ class panel_loader {
     const int64_t first = in_.entry_col_start[c - 1] - 1;
     for (int64_t p = first; p < in_.entry_col_start[c] - 1; ++p) {
       const int64_t target = in_.entry_target[p];
-      const int64_t position = std::abs(target) + in_.l_target_origin - f_.l_col_start[c - 1];
+      const int64_t position = std::abs(target) - f_.l_col_start[c - 1];
       // Without U a column's first entry is its diagonal block, of which the matrix has the upper triangle.
       const bool reversed = target < 0 || (p == first && !form_.has_u());
       copy_block(block(p), panel_.list.size(position), width, reversed != by_rows, reversed && form_.hermitian,
@@ -43,7 +43,7 @@ class panel_loader {
     }
     if (!form_.has_u()) return;
     for (int64_t q = in_.u_entry_col_start[c - 1] - 1; q < in_.u_entry_col_start[c] - 1; ++q) {
-      const int64_t position = in_.u_entry_target[q] + in_.u_target_origin - f_.u_col_start[c - 1];
+      const int64_t position = in_.u_entry_target[q] - f_.u_col_start[c - 1];
       copy_block(block(l_entries() + q), width, width, !by_rows, false,
                  panel_.u + position * width + offset(c) * panel_.ldu, panel_.ldu);
     }

@@ -14,8 +14,6 @@ struct matrix_entries {
   const I* entry_value_pos = nullptr;     // (block) position in a_values: those of L, then those of U
   const I* u_entry_col_start = nullptr;
   const int64_t* u_entry_target = nullptr;
-  /// To be added to the moduli of the targets, where they count from the start of a share of the factor
-  int64_t l_target_origin = 0, u_target_origin = 0;
 
   const real_of<T>* scale = nullptr;   // null: not scaled. With U, the rows' factors follow the columns'.
   const I* entry_scale_row = nullptr;  // beside entry_value_pos

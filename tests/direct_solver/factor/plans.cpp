@@ -83,6 +83,7 @@ TEST(ThreadQueries, GiveTheSolversBudget) {
   EXPECT_EQ(orvo_pds_get_dynamic_zovuvod(), 0);
   orvo_serv_set_dynamic(1);
   EXPECT_EQ(orvo_pds_get_dynamic_zovuvod(), 1);
+  EXPECT_EQ(orvo_pds_lp64_get_dynamic_zovuvod(), 1);
 
   const int32_t cores = orvo_serv_get_ncorespercpu() * orvo_serv_get_ncpus();
   EXPECT_EQ(orvo_pds_zovuvod_max_threads(), cores);
