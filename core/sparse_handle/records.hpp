@@ -77,10 +77,14 @@ struct sliced_matrix {
 /// What the optimize steps have made for one format block. A slot is null or complete.
 template <class I>
 struct prepared_data {
-  level_analysis<I>*lower_levels, *upper_levels;  // by the hint's fill mode, not by the direction of the solve
+  level_analysis<I>* lower_levels;  // by the hint's fill mode, not by the direction of the solve
+  level_analysis<I>* upper_levels;
   diagonal_factors* factors;
   I* diagonal_positions;  // of each row's first entry that isn't left of the diagonal, with the base
-  partition_table<I>*general_parts, *symmetric_parts, *lower_parts, *upper_parts;
+  partition_table<I>* general_parts;
+  partition_table<I>* symmetric_parts;
+  partition_table<I>* lower_parts;
+  partition_table<I>* upper_parts;
 
   level_analysis<I>*& levels(uint32_t fill) { return fill == ORVO_SPARSE_LOWER ? lower_levels : upper_levels; }
 };
@@ -112,10 +116,12 @@ struct handle {
   I owned;  // nonzero: the plain arrays go with the handle
   I rows, cols;
   I nonzeros;  // stored values, as far as I can count
-  format_block<I>*plain, *transposed;
+  format_block<I>* plain;
+  format_block<I>* transposed;
   sliced_matrix<I>* sliced;
   partition_table<I>* slice_parts;
-  prepared_data<I>*prepared_n, *prepared_t;
+  prepared_data<I>* prepared_n;
+  prepared_data<I>* prepared_t;
   I reserved[2];
   transpose_cache<I>* cache;
   hint<I>* hints[hint_lists];

@@ -1,6 +1,7 @@
 #include "core/sparse_handle/solve_rows.hpp"
 
 #include "core/lapack/lu.hpp"
+#include "core/prefetch.hpp"
 #include "core/sparse_handle/blocks.hpp"
 #include "core/spblas/dense_block.hpp"
 
@@ -25,10 +26,32 @@ row_pieces pieces_of(const analysed_rows<T, I>& s, int64_t i) {
   return {{first, last}, {last, s.code.tri == triangle::u ? end : last}};
 }
 
+/// The rows of a level lie far apart, where the processor doesn't look ahead by itself. So a row's pointers are asked
+/// for two steps before it is due, and the entries that they point to one step before.
+template <class T, class I>
+[[gnu::always_inline]] inline void prefetch_rows(const analysed_rows<T, I>& s, row_list<I> rows, int64_t place,
+                                                 const T* x, const T* y) {
+  constexpr int64_t step = 8;
+  if (!rows.list || place + 2 * step >= rows.places.last) return;
+  const int64_t later = rows.list[place + 2 * step], soon = rows.list[place + step];
+  prefetch(s.positions + later);
+  prefetch(s.a.pntrb + later);
+  prefetch(x + later);
+  prefetch(y + later);
+
+  const int64_t diagonal = int64_t{s.positions[soon]} - s.a.base;
+  const int64_t outermost = s.code.tri == triangle::l ? s.a.begin(soon) : s.a.end(soon) - 1;
+  for (const int64_t p : {outermost, diagonal}) {
+    prefetch(s.a.indx + p);
+    prefetch(s.a.val + p);
+  }
+}
+
 /// Single elements and one vector
 template <class T, class I>
 void solve_elements(const analysed_rows<T, I> s, row_list<I> rows, T alpha, const T* x, T* y) {
   for (int64_t place = rows.places.first; place < rows.places.last; ++place) {
+    prefetch_rows(s, rows, place, x, y);
     const int64_t i = rows[place];
     const row_pieces row = pieces_of(s, i);
     T sum = alpha == T(1) ? x[i] : alpha * x[i];

@@ -8,8 +8,8 @@ namespace orvo::handles {
 /// A square matrix with sorted rows, and what the analysis found
 template <class T, class I>
 struct analysed_rows {
-  orvo_spblas_kernel_code
-      code;  // of type t or d, and not transposed; conjugated only for a diagonal of single elements
+  /// Of type t or d, and not transposed; conjugated only for a diagonal of single elements
+  orvo_spblas_kernel_code code;
   block_rows<T, I> a;
   const I* positions;               // of each row's first entry that isn't left of the diagonal, with the base
   const diagonal_factors* factors;  // read where whole diagonal blocks count

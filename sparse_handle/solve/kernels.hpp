@@ -4,6 +4,7 @@
 
 #include "core/sparse_handle/solve_rows.hpp"
 #include "sparse_handle/solve/description.hpp"
+#include "sparse_handle/solve/shared_levels.hpp"
 #include "sparse_handle/team.hpp"
 
 namespace orvo::handles {
@@ -25,20 +26,19 @@ analysed_rows<T, I> system_of(const call<T, I>& c) {
   return {spblas::decode<T>(left_to_do, kind).code, a, work.prepared->diagonal_positions, work.prepared->factors};
 }
 
-/// A triangle: one region, in which each thread takes one run of each level, and a barrier between levels
+/// A triangle: one region, in which the levels follow each other, each cut into one run of rows a thread
 template <class T, class I>
 int solve_by_levels(const hint<I>& h, const call<T, I>& c) {
   const level_analysis<I>* analysis = solve_pair(*c.a, c.op).prepared->levels(h.descr.fill);
   if (!analysis) return ORVO_SPARSE_INTERNAL_ERROR;
   const analysed_rows<T, I> system = system_of(c);
-  barrier_cell barrier;
-  run_team(openmp_team(), [&](int64_t t, int64_t team) {
-    for (int64_t level = 0; level < analysis->levels; ++level) {
-      if (level > 0) group_barrier(barrier, t, team);
+  shared_levels shared;
+  run_team(std::min(openmp_team(), shared_levels::largest_team), [&](int64_t t, int64_t team) {
+    shared.work_off(analysis->levels, t, team, [&](int64_t level, int64_t run) {
       const int64_t first = analysis->level_start[level];
-      const range mine = split_remainder_first(analysis->level_start[level + 1] - first, team, t);
-      solve_rows<T, I>(system, {analysis->level_rows + first, mine}, c.alpha, c.x(), c.y(), c.n);
-    }
+      const range places = split_remainder_first(analysis->level_start[level + 1] - first, team, run);
+      solve_rows<T, I>(system, {analysis->level_rows + first, places}, c.alpha, c.x(), c.y(), c.n);
+    });
   });
   return ORVO_SPARSE_OK;
 }

@@ -1,5 +1,6 @@
 // What the optimize steps build, how hints share it, and what the front keeps of it.
 #include "sparse_handle/product/partition.hpp"
+#include "sparse_handle/solve/shared_levels.hpp"
 #include "tests/sparse_handle/support.hpp"
 
 namespace orvo::test {
@@ -159,6 +160,21 @@ TEST(Levels, TheFrontKeepsWideOnesAndEveryTeamGivesTheSameBits) {
       if (first.empty()) first = y;
       EXPECT_TRUE(y == first);
     }
+  }
+}
+
+TEST(Levels, DontWaitForThreadsThatAreAway) {
+  constexpr int64_t levels = 200, team = 5;
+  for (const int64_t present : {1, 3, 5}) {
+    shared_levels shared;
+    std::vector<int64_t> depth(levels * team);  // of each run: 1 + the least of the level before
+    const auto work = [&](int64_t level, int64_t run) {
+      const auto own = depth.begin() + level * team;
+      own[run] += 1 + (level == 0 ? 0 : *std::min_element(own - team, own));
+    };
+    run_team(present, [&](int64_t t, int64_t) { shared.work_off(levels, t, team, work); });
+    for (int64_t late = present; late < team; ++late) shared.work_off(levels, late, team, work);
+    for (int64_t k = 0; k < levels * team; ++k) ASSERT_EQ(depth[k], k / team + 1) << present;
   }
 }
 
