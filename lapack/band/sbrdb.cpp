@@ -87,6 +87,14 @@ void reduce_with_q(const symmetric_band<T>& a, matrix_view<T> q, sweep_pipeline&
 
 constexpr bool wants_q(char vect) { return upper(vect) == 'V' || upper(vect) == 'U'; }
 
+/// The shortest work array that sbrdbm takes, and the one that it asks for. The latter has room for two groups of
+/// reflectors, which is more than work_layout needs.
+constexpr int64_t least_work(char vect, int64_t n, int64_t kd) { return wants_q(vect) ? n : kd; }
+constexpr int64_t best_work(char vect, int64_t n, int64_t kd, int64_t threads) {
+  const int64_t group_size = (kd + 2) * n + 5 * kd * (n + kd);
+  return std::max(least_work(vect, n, kd), threads * n + (wants_q(vect) ? 2 * group_size : 0));
+}
+
 constexpr int64_t refused_by_sbrdbm(char vect, char uplo, int64_t n, int64_t kd, int64_t ldab, int64_t ldq,
                                     int64_t lwork) {
   if (!wants_q(vect) && upper(vect) != 'N') return 1;
@@ -95,7 +103,7 @@ constexpr int64_t refused_by_sbrdbm(char vect, char uplo, int64_t n, int64_t kd,
   if (kd < 0) return 4;
   if (is_short(ldab, 2 * kd)) return 6;
   if (wants_q(vect) && is_short(ldq, n)) return 10;
-  return lwork != work_query && is_short(lwork, wants_q(vect) ? n : kd) ? 12 : 0;
+  return lwork != work_query && is_short(lwork, least_work(vect, n, kd)) ? 12 : 0;
 }
 
 constexpr int64_t refused_by_sbrdbn(char uplo, int64_t n, int64_t kd, int64_t ldab, int64_t lwork, int64_t threads) {
@@ -150,9 +158,7 @@ int64_t orvo_lapack_sbrdbm(char vect, char uplo, int64_t n, int64_t kd, T* ab, i
     const symmetric_band<T> a{upper(uplo) == 'U', n, kd, ab, ldab, d, e};
     info = reduce(a, wants_q(vect) ? q : nullptr, ldq, threads, work, lwork);
   }
-  // The size that callers are told leaves room for two groups of reflectors; it is more than work_layout takes.
-  const int64_t group_size = (kd + 2) * n + 5 * kd * (n + kd);
-  store_work_size(work, threads * n + (wants_q(vect) ? 2 * group_size : 0));
+  store_work_size(work, best_work(vect, n, kd, threads));
   return info;
 }
 

@@ -121,12 +121,20 @@ class divide_and_conquer {
       return q_.block(rows, rows);
   }
 
+  /// The solvers of the leaves may take a NaN for a split, and return finite eigenvalues without a word.
+  bool holds_nan(range rows) const {
+    const auto is_nan = [](R x) { return std::isnan(x); };
+    return std::any_of(d_ + rows.first, d_ + rows.last, is_nan) ||
+           std::any_of(e_ + rows.first, e_ + rows.last - 1, is_nan);
+  }
+
   void solve_leaves() {
     const bool side_by_side = has_scratch();
     const int64_t leaves = plan_.parts(0);
     lapack_dynamic_loop(side_by_side ? std::min(threads_, leaves) : 1, leaves, [&](int64_t leaf, int64_t thread) {
       const range rows = plan_.part(0, leaf);
       if (failure_.number() < plan_.failure_in(rows)) return;
+      if (holds_nan(rows)) return failure_.report(plan_.failure_in(rows));
       const matrix_view<R> z = in_place_ ? diagonal_block(rows) : history_.vectors(leaf, rows.size());
       const auto [work, iwork] = side_by_side ? scratch_of(thread) : callers_;
       R *d = d_ + rows.first, *e = e_ + rows.first;
@@ -142,9 +150,11 @@ class divide_and_conquer {
   int64_t merge_in_place(range rows, scratch own, int64_t threads) const {
     const int64_t n = rows.size(), n1 = n / 2;
     const matrix_view<R> q = diagonal_block(rows);
-    R *d = d_ + rows.first, *z = own.work, *dlamda = z + n, *w = dlamda + n, *q2 = w + n;
-    int64_t *indxq = indxq_ + rows.first, *indx = own.iwork, *indxc = indx + n, *counts = indxc + n,
-            *indxp = counts + n;
+    R* d = d_ + rows.first;
+    int64_t* indxq = indxq_ + rows.first;
+    // The scratch is cut into vectors of n elements; q2 takes the rest of it.
+    R *z = own.work, *dlamda = z + n, *w = dlamda + n, *q2 = w + n;
+    int64_t *indx = own.iwork, *indxc = indx + n, *counts = indxc + n, *indxp = counts + n;
     R rho = e_[rows.first + n1 - 1];
     for (int64_t j = 0; j < n; ++j) z[j] = q(j < n1 ? n1 - 1 : n1, j);
 

@@ -23,8 +23,9 @@ int64_t solve(const secular_equation<R>& equation, R* scratch, int64_t threads);
 class first_failure {
  public:
   void report(int64_t number) {
-    for (int64_t seen = lowest_; number < seen && !lowest_.compare_exchange_weak(seen, number);) {
-    }
+    int64_t seen = lowest_;
+    while (number < seen)
+      if (lowest_.compare_exchange_weak(seen, number)) return;
   }
   explicit operator bool() const { return lowest_ != none; }
   int64_t number() const { return lowest_; }

@@ -23,7 +23,8 @@ template <class T>
 struct rotation_sets {
   int64_t count, n;
   const int64_t *ifirst, *ilast;
-  const real_of<T>*cq, *cz;
+  const real_of<T>* cq;
+  const real_of<T>* cz;
   const T *sq, *sz;
   T* dz;
 };

@@ -11,7 +11,8 @@ namespace orvo {
 
 template <class T>
 void reduction_block<T>::generate(range some) const {
-  const matrix_view<T>&a = pair.a, &b = pair.b;
+  const matrix_view<T>& a = pair.a;
+  const matrix_view<T>& b = pair.b;
   const range block{steps.first, steps.last + 1};
   for (int64_t j = some.last - 1; j >= some.first; --j) {
     const rotation_run<T> of_rows = left.eliminate(j, a(j, column), a(j + 1, column));

@@ -15,7 +15,8 @@ ORVO_BEGIN_DECLS
  *             is scratch of the same size.
  *   icompq 2: q receives the n x n eigenvectors of the tridiagonal matrix; qstore is not used.
  * For icompq 2 work has 4 n + n^2 elements and iwork 3 + 5 n; otherwise 1 + 3 n + 2 n lg + 2 n^2 + n max(n, qsiz) and
- * 6 + 6 n + 5 n lg. info > 0: no eigenvalue was found in rows info / (n + 1) to info mod (n + 1). */
+ * 6 + 6 n + 5 n lg. info > 0: rows info / (n + 1) to info mod (n + 1) hold a NaN, or an eigenvalue of them
+ * was not found. */
 #define ORVO_DECLARE(p, T)                                                                                             \
   ORVO_API void orvo_lapack_##p##laed0(const int64_t* icompq, const int64_t* qsiz, const int64_t* n, T* d, T* e, T* q, \
                                        const int64_t* ldq, T* qstore, const int64_t* ldqs, T* work, int64_t* iwork,    \
@@ -32,10 +33,13 @@ ORVO_DECLARE(z, orvo_complex16, double)
 #undef ORVO_DECLARE
 
 /* The two halves of one merge of laed0, which joins solved problems of orders n1 and n - n1 by the term rho z z^T.
+ *
  * laed2: deflation. The k eigenvalues that the term moves go to dlamda, their parts of z to w and their vectors,
- * packed, to q2; the others stay at the end of d and q. coltyp(1..4) counts the kinds of column in q2. laed3: the roots
- * of the secular equation go to d(1..k), their vectors to the first k columns of q. indx and ctot are laed2's indxc and
- * coltyp; s has (n - n1 + 1) k elements. info > 0: a root was not found. */
+ * packed, to q2, which has n^2 elements; the others stay at the end of d and q. coltyp has max(n, 4) elements, and its
+ * first four count the kinds of column in q2.
+ *
+ * laed3: the roots of the secular equation go to d(1..k), their vectors to the first k columns of q. indx and ctot are
+ * laed2's indxc and coltyp; s has (n - n1 + 1) k elements. info > 0: a root was not found. */
 #define ORVO_DECLARE(p, T)                                                                                             \
   ORVO_API void orvo_lapack_##p##laed2(int64_t* k, const int64_t* n, const int64_t* n1, T* d, T* q,                    \
                                        const int64_t* ldq, int64_t* indxq, T* rho, T* z, T* dlamda, T* w, T* q2,       \

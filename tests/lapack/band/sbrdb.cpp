@@ -154,6 +154,8 @@ TEST(SymmetricBandTrouble, RefusalsAndQueries) {
   EXPECT_EQ(work, 0.0);
   EXPECT_EQ(with_q('V', 'L', 9, 2, 4, 9, -1), 0);
   EXPECT_EQ(work, 319.0);
+  EXPECT_EQ(with_q('N', 'L', 2, 7, 14, 1, -1), 0);
+  EXPECT_EQ(work, 7.0);  // never less than a call takes
   EXPECT_EQ(without_q('L', 0, 2, 4, 6), 0);
   EXPECT_EQ(work, 6.0);
 }

@@ -137,14 +137,21 @@ TEST(Laed0Trouble, NaNNamesItsLeaf) {
   t.d[30] = t.d[80] = nan_value<double>();
   matrix<double> q(100, 100);
   EXPECT_EQ(laed0(2, t, q), 26 * 101 + 50);
+
+  // Leaves this large are themselves solved by divide and conquer.
+  tridiagonal<double> larger(120, kind::random);
+  larger.e[40] = nan_value<double>();
+  auto unitary = identity<orvo_complex16>(120, 120);
+  EXPECT_EQ(laed0(1, larger, unitary), 31 * 121 + 60);
 }
 
 /// diag(d) + rho z z^T, as two solved halves with the eigenvectors q
+template <class R>
 struct merge {
   int64_t n = 420, n1 = 200, k = -1, info = -1;
-  double rho = -0.3;
-  matrix<double> q = matrix<double>::random(n, n, 1);
-  std::vector<double> d = std::vector<double>(n), z = d, dlamda = d, w = d, q2 = std::vector<double>(n * n), s = q2;
+  R rho = R(-0.3);
+  matrix<R> q = matrix<R>::random(n, n, 1);
+  std::vector<R> d = std::vector<R>(n), z = d, dlamda = d, w = d, q2 = std::vector<R>(n * n), s = q2;
   std::vector<int64_t> indxq = std::vector<int64_t>(n), indx = indxq, indxc = indxq, indxp = indxq, coltyp = indxq;
 
   /// Some eigenvalues stand in both halves. z is zero except for its first `weights` elements but every tenth.
@@ -159,30 +166,36 @@ struct merge {
     }
   }
   void laed2() {
-    orvo_lapack_dlaed2(&k, &n, &n1, d.data(), q.ptr(), &q.ld, indxq.data(), &rho, z.data(), dlamda.data(), w.data(),
-                       q2.data(), indx.data(), indxc.data(), indxp.data(), coltyp.data(), &info);
+    const auto routine = of_precision<R>(orvo_lapack_slaed2, orvo_lapack_dlaed2);
+    routine(&k, &n, &n1, d.data(), q.ptr(), &q.ld, indxq.data(), &rho, z.data(), dlamda.data(), w.data(), q2.data(),
+            indx.data(), indxc.data(), indxp.data(), coltyp.data(), &info);
   }
   void laed3() {
-    orvo_lapack_dlaed3(&k, &n, &n1, d.data(), q.ptr(), &q.ld, &rho, dlamda.data(), q2.data(), indxc.data(),
-                       coltyp.data(), w.data(), s.data(), &info);
+    const auto routine = of_precision<R>(orvo_lapack_slaed3, orvo_lapack_dlaed3);
+    routine(&k, &n, &n1, d.data(), q.ptr(), &q.ld, &rho, dlamda.data(), q2.data(), indxc.data(), coltyp.data(),
+            w.data(), s.data(), &info);
   }
 };
 
-TEST(Merge, ThreadsGiveWhatThePublishedRoutinesGive) {
+template <class T>
+class MergeHalves : public ::testing::Test {};
+TYPED_TEST_SUITE(MergeHalves, real_precisions);
+
+TYPED_TEST(MergeHalves, ThreadsGiveWhatThePublishedRoutinesGive) {
   for (const int64_t weights : {0, 1, 2, 3, 420}) {
     SCOPED_TRACE(weights);
     const auto solved = [&](int threads) {
       const with_threads team(threads);
-      merge m(weights);
+      merge<TypeParam> m(weights);
       m.laed2();
       m.laed3();
       return m;
     };
-    const merge ours = solved(3), published = solved(1);
+    const auto ours = solved(3), published = solved(1);
     EXPECT_EQ(std::tie(ours.info, ours.k, ours.rho), std::tie(published.info, published.k, published.rho));
     EXPECT_EQ(std::tie(ours.indx, ours.indxc, ours.indxp), std::tie(published.indx, published.indxc, published.indxp));
     EXPECT_TRUE(near(ours.q, published.q, 1e4));
-    for (int64_t j = 0; j < ours.n; ++j) ASSERT_NEAR(ours.d[j], published.d[j], 1e-15);
+    for (int64_t j = 0; j < ours.n; ++j) ASSERT_NEAR(ours.d[j], published.d[j], 5 * epsilon<TypeParam>);
   }
 }
 
@@ -196,7 +209,7 @@ TEST(Merge, Refusals) {
                {0, 420, 0, 419, "DLAED2 6;DLAED3 6;"},
                {-1, 420, 0, 420, "DLAED2 3;DLAED3 1;"},
                {421, 420, 211, 420, "DLAED2 3;DLAED3 2;"}};
-  merge m(0);
+  merge<double> m(0);
   for (const auto& [k, n, n1, ldq, expected] : cases) {
     std::tie(m.k, m.n, m.n1, m.q.ld) = std::tie(k, n, n1, ldq);
     m.laed2();
