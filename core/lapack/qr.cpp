@@ -89,6 +89,7 @@ template <class T>
 int64_t orvo_lapack_xgelqf(int64_t m, int64_t n, T* a, int64_t lda, T* tau, T* work, int64_t lwork) {
   int64_t info;
   archive::gelqf<T>(m, n, a, lda, tau, work, lwork, &info);
+  if (info == 0 && m == 0) store_work_size(work, 1);  // the archive answers a query with 0, and then refuses that
   return info;
 }
 

@@ -25,8 +25,8 @@ struct lookahead_shares {
   }
 };
 
-/// Thread 0 gives up `relief` columns of its even share for the panel of jb:  800 over 4, relief 8, jb 32 -> 192 202
-/// 202 204
+/// Thread 0 gives up `relief` columns of its even share for the panel of jb:
+///   800 over 4, relief 8, jb 32 -> 192 202 202 204
 constexpr lookahead_shares share_columns(int64_t columns, int64_t jb, int64_t relief, int64_t team) {
   if (team == 1) return {columns, 0, true};
   const int64_t even = columns / team;

@@ -32,8 +32,7 @@ constexpr int64_t refused_by_ormqr(reflector_kind kind, char side, char trans, i
 template <class T>
 void apply_by_blocks(const reflectors<T>& q, bool left, bool adjoint, matrix_view<T> c, int64_t nb, T* work,
                      int64_t threads) {
-  // With the blocks B as larfb has them, Q = B(0) B(1) ... for reflectors in columns, and its adjoint for those in
-  // rows.
+  // With the blocks B as larfb has them, B(0) B(1) ... is Q for reflectors in columns, and Q^H for those in rows.
   const bool adjoint_blocks = adjoint != in_rows(q.kind);
   const bool first_block_first = left == adjoint_blocks;
   const int64_t blocks = ceil_div(q.k, nb);

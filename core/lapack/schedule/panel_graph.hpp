@@ -6,8 +6,7 @@
 //
 //   panel     0   1   2   3   4   5   6   7       Panel 2 is the next to be factored. It and its neighbour go first and
 //   factored  x   x                               alone, so that the chain of factorizations runs ahead of the updates.
-//   applied   -   1   1   1   0   0   0   0       Other workers take runs of the panels that lag most: 4 and 5, 6
-//   and 7.
+//   applied   -   1   1   1   0   0   0   0       Other workers take runs of those that lag most: 4 and 5, 6 and 7.
 #pragma once
 
 #include <atomic>

@@ -1,9 +1,8 @@
 // The unblocked factorization of a panel by a team. For each reflector in turn:
 //
 //   all:     products of the current vector x, beyond its pivot, with every vector of the panel, over their own part
-//   leader:  sums them, makes the reflector from x^H x, and turns the others into the coefficients of the update and
-//   into
-//            the new column of T
+//   leader:  sums them, makes the reflector from x^H x, and turns the others into the coefficients of the update
+//            and into the new column of T
 //   all:     scale their part of x, and update their part of the later vectors
 //
 // QL is QR from the last row and column backwards. LQ is the QR of the transpose, with tau and T conjugated.

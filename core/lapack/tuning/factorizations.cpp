@@ -23,8 +23,7 @@ int64_t panel_width(const tuning_query& q) {
 tuning_answer getrf_answer(const tuning_query& q) {
   constexpr double work_for_threads = 4e6;
   switch (q.ispec) {
-    // Without a budget: the most columns for one thread. With one: for the look-ahead scheme, which is never the
-    // fastest.
+    // Without a budget: the most columns for one thread. With one: for the look-ahead scheme, which never wins.
     case ispec::crossover: return q.n3 < 1 && work_of(q) <= work_for_threads ? q.n2 : 0;
     case ispec::block_size: return panel_width(q);
     case ispec::panel_weight: return 8;

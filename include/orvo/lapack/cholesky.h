@@ -9,9 +9,11 @@
 
 ORVO_BEGIN_DECLS
 
-/* potrf: A = U^H U ('U') or A = L L^H ('L') for a positive definite A; the factor overwrites that triangle. info = i >
- * 0 when the leading block of order i is not positive definite; the factorization is then unfinished. pptrf: the same
- * for a packed A pptrs: solves A X = B with the factor of pptrf; X overwrites the nrhs columns of B */
+/* potrf: A = U^H U ('U') or A = L L^H ('L') for a positive definite A; the factor overwrites that triangle.
+ *        info = i > 0 when the leading block of order i is not positive definite; the factorization is then unfinished.
+ *        A NaN pivot counts as not positive.
+ * pptrf: the same for a packed A, but a NaN pivot may go unreported, as in the published routine
+ * pptrs: solves A X = B with the factor of pptrf; X overwrites the nrhs columns of B */
 #define ORVO_DECLARE(p, T)                                                                                           \
   ORVO_API void orvo_lapack_##p##potrf(const char* uplo, const int64_t* n, T* a, const int64_t* lda, int64_t* info); \
   ORVO_API void orvo_lapack_##p##pptrf(const char* uplo, const int64_t* n, T* ap, int64_t* info);                    \

@@ -10,9 +10,9 @@ ORVO_BEGIN_DECLS
 /* getrf:    A = P L U with partial pivoting, A being m x n. L, without its unit diagonal, and U overwrite A; row i was
  *           exchanged with row ipiv(i), for i up to min(m, n).
  * getrfnpi: eliminates the first nfact <= min(m, n) columns without pivoting; the rest of A becomes the Schur
- * complement. What follows a zero pivot has no meaning. Threads are used from nfact = 1000. gbtrf:    as getrf, for kl
- * subdiagonals and ku superdiagonals. A(i, j) is ab(kl + ku + 1 + i - j, j), with ldab >= 2 kl + ku + 1; the first kl
- * rows of ab are room for the further superdiagonals of U. */
+ *           complement. What follows a zero pivot has no meaning. Threads are used from nfact = 1000.
+ * gbtrf:    as getrf, for kl subdiagonals and ku superdiagonals. A(i, j) is ab(kl + ku + 1 + i - j, j), with
+ *           ldab >= 2 kl + ku + 1; the first kl rows of ab are room for the further superdiagonals of U. */
 #define ORVO_DECLARE(p, T)                                                                                          \
   ORVO_API void orvo_lapack_##p##getrf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, int64_t* ipiv, \
                                        int64_t* info);                                                              \

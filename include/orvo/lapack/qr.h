@@ -22,12 +22,15 @@ ORVO_FOR_EACH_PRECISION(ORVO_DECLARE)
  * triangle t that larft would, so that Q = I - V t V^H. They report nothing; the first two check nothing.
  *
  * geqrf_pf:   A = Q R. t is upper; what lies below its diagonal is scratch. work holds n elements for each thread of
- * the budget but one. Products of columns below tol in modulus count as lost to underflow, and are formed again with
- * scaling. With m or n = 0 info is not written. geqrf_pfnr: A = Q R without t. work holds n elements; for threads lwork
- * must be n times the budget. There is no query. gelqf_pf:   A = L Q. t is upper, for reflectors stored as rows. work
- * holds m elements; for threads lwork must be n more than m times their number. info is -1, -2 or -4 for an illegal m,
- * n or lda. geqlf_pf:   A = Q L. t is lower; what lies above its diagonal is scratch. For threads lwork must be n times
- * their number. info is as for gelqf_pf. */
+ *             the budget but one. Products of columns below tol in modulus count as lost to underflow, and are formed
+ *             again with scaling. With m or n = 0 info is not written.
+ * geqrf_pfnr: A = Q R without t. work holds n elements; for threads lwork must be n times the budget. There is no
+ *             query.
+ * gelqf_pf:   A = L Q. t is upper, for reflectors stored as rows. work holds m elements; for p threads lwork must be
+ *             m p + n, which in the real forms is more than a query answers. info is -1, -2 or -4 for an illegal m, n
+ *             or lda. With m or n = 0 a query writes nothing.
+ * geqlf_pf:   A = Q L. t is lower; what lies above its diagonal is scratch. For p threads lwork must be n p. info and
+ *             the empty query are as for gelqf_pf. */
 #define ORVO_DECLARE(p, T, R)                                                                                         \
   ORVO_API void orvo_lapack_##p##geqrf_pf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau, T* t, \
                                           const int64_t* ldt, T* work, const R* tol, int64_t* info);                  \

@@ -138,6 +138,16 @@ TYPED_TEST(qr, refuses_illegal_arguments) {
   }
 }
 
+TEST(qr, the_queried_size_of_an_empty_lq_is_accepted) {
+  const int64_t m = 0, n = 9, lda = 1;
+  int64_t info = 77;
+  double work;
+  orvo_lapack_dgelqf(&m, &n, nullptr, &lda, nullptr, &work, &work_query, &info);
+  const auto lwork = static_cast<int64_t>(work);
+  orvo_lapack_dgelqf(&m, &n, nullptr, &lda, nullptr, &work, &lwork, &info);
+  EXPECT_EQ(info, 0);
+}
+
 TEST(qr, a_work_size_is_never_rounded_down) {
   float size;
   store_work_size(&size, (1 << 24) + 1);
