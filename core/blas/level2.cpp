@@ -64,20 +64,43 @@ static void multiply_column(int64_t m, T factor, const T* a, T beta, T* y, int64
   for (int64_t i = 0; i < m; ++i) y[i * incy] = factor * a[i] + scaled(beta, y[i * incy]);
 }
 
+/// Whether y = alpha A x + beta y is asked for, with legal arguments and something to multiply
+template <class T>
+static bool is_plain_product(char trans, int64_t m, int64_t n, T alpha, int64_t lda, int64_t incx, int64_t incy) {
+  return upper(trans) == 'N' && m > 0 && n > 0 && lda >= m && alpha != T(0) && incx != 0 && incy != 0;
+}
+
+/// With 2, 6, 10, ... rows the complex gemv of OpenBLAS reads one element beyond x, so it gets all columns but the
+/// last.
+template <class T>
+static void gemv_within_bounds(gemv_routine<T>* gemv, char trans, int64_t m, int64_t n, T alpha, const T* a,
+                               int64_t lda, const T* x, int64_t incx, T beta, T* y, int64_t incy) {
+  if (m % 4 == 2 && is_plain_product(trans, m, n, alpha, lda, incx, incy)) {
+    const T last = *orvo_blas_l1_part_base(x, n - 1, 1, n, incx);
+    multiply_column(m, alpha * last, a + (n - 1) * lda, beta, y, incy);
+    x = orvo_blas_l1_part_base(x, 0, n - 1, n, incx);
+    --n;
+    beta = 1;
+  }
+  gemv(&trans, &m, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);
+}
+
+// The linker sends every call of cgemv and zgemv here, also those of the archive's own LAPACK: there x is often a row
+// of the caller's matrix, and the element beyond it lies a whole column past the end of the array.
+#define WRAP_GEMV(p, T)                                                                                                \
+  extern "C" gemv_routine<T> __real_##p##gemv_;                                                                        \
+  extern "C" void __wrap_##p##gemv_(const char* trans, const int64_t* m, const int64_t* n, const T* alpha, const T* a, \
+                                    const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y,          \
+                                    const int64_t* incy) {                                                             \
+    gemv_within_bounds(__real_##p##gemv_, *trans, *m, *n, *alpha, a, *lda, x, *incx, *beta, y, *incy);                 \
+  }
+ORVO_FOR_EACH_COMPLEX(WRAP_GEMV)
+
 template <class T>
 void orvo_blas_xgemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx,
                      T beta, T* y, int64_t incy) {
-  if (upper(trans) == 'N' && m > 0 && n > 0 && lda >= m && alpha != T(0) && incx != 0 && incy != 0) {
-    if (is_slab(m, lda) && incy == 1) return multiply_slab(m, n, alpha, a, lda, x, incx, beta, y);
-    if (is_complex<T> && m % 4 == 2) {
-      // For such a row count OpenBLAS reads one element beyond x: it gets all columns but the last.
-      const T last = *orvo_blas_l1_part_base(x, n - 1, 1, n, incx);
-      multiply_column(m, alpha * last, a + (n - 1) * lda, beta, y, incy);
-      x = orvo_blas_l1_part_base(x, 0, n - 1, n, incx);
-      --n;
-      beta = 1;
-    }
-  }
+  if (is_slab(m, lda) && incy == 1 && is_plain_product(trans, m, n, alpha, lda, incx, incy))
+    return multiply_slab(m, n, alpha, a, lda, x, incx, beta, y);
   const char letter = known_trans(trans);
   blas_routines<T>::gemv(&letter, &m, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);
 }

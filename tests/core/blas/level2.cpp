@@ -2,6 +2,7 @@
 
 #include <sys/mman.h>
 
+#include "core/lapack/qr.hpp"
 #include "tests/support/matrix.hpp"
 
 using namespace orvo::test;
@@ -49,4 +50,19 @@ TYPED_TEST(vector_at_the_end_of_memory, is_read_to_its_end_only) {
       EXPECT_TRUE(near(back, b, 8)) << n << ", increment " << inc;
     }
   }
+}
+
+TYPED_TEST(vector_at_the_end_of_memory, is_read_to_its_end_only_by_the_lapack_of_the_archive) {
+  using T = TypeParam;
+  last_page page;
+  ASSERT_TRUE(page.fenced());
+  constexpr int64_t m = 7, n = 9;  // each row in turn multiplies the 6, 5, ... rows below it
+  auto elsewhere = matrix<T>::random(m, n);
+  T* a = page.last<T>(m * n);
+  std::copy_n(elsewhere.ptr(), m * n, a);
+  T tau[m], work[m];
+  for (T* copy : {a, elsewhere.ptr()}) ASSERT_EQ(orvo_lapack_xgelqf(m, n, copy, m, tau, work, m), 0);
+  matrix<T> factors(m, n);
+  std::copy_n(a, m * n, factors.ptr());
+  EXPECT_TRUE(near(factors, elsewhere, n));
 }
