@@ -24,6 +24,10 @@ template <class R>
 int32_t compute_complex(orvo_dft_descriptor* const* handle, direction way, const void* in, void* out, void* work,
                         bool same_array) {
   if (!in || !out) return bad_pointer;
+  if (four_step_fn* four_step = four_step_entry<R>(**handle, way)) {
+    if (same_array != ((*handle)->placement == in_place)) return not_supported;  // its plan serves one placement
+    return four_step(in, out, *handle);
+  }
   call<R> c(**handle, way, work);
   box<R> data = box_of<R>(c.first, way, in, out, same_array);
   if (!divides_each_transform(c.first, orvo_serv_get_ncorespercpu())) {

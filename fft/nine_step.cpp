@@ -90,8 +90,7 @@ int32_t nine_steps(const orvo_cfft_descriptor& descriptor, const void* in, void*
                              block_rows, processes);
     });
   status = agree<R>(descriptor, status);
-  if (status != success) return status;
-  exchange(output, buffer);
+  exchange(output, buffer);  // after a failure too: the agreement itself may have failed for this process alone
   if (status != success) return status;
 
   // output[j b c + kb c + kc] = W[kc B + kb Q + j]

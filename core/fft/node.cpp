@@ -16,12 +16,6 @@ using node = orvo_dft_descriptor;
 
 // --- computes
 
-template <class R>
-four_step_fn* four_step_entry(const node& first, direction way) {
-  if (way == forward) return field_of<R>(first.four_step_forward_single, first.four_step_forward_double);
-  return field_of<R>(first.four_step_backward_single, first.four_step_backward_double);
-}
-
 driver_fn* driver_of(const node& first, direction way) {
   const layer_entries& entries = *first.state->entries;
   const bool packed = first.domain == real_domain && !has_complex_half(first);

@@ -50,6 +50,13 @@ R scale_of(const orvo_dft_descriptor& node, direction way) {
   return field_of<R>(node.backward_scale_single, node.backward_scale);
 }
 
+/// Null unless the commit chose the four-step scheme; the node then has no line plans.
+template <class R>
+four_step_fn* four_step_entry(const orvo_dft_descriptor& first, direction way) {
+  if (way == forward) return field_of<R>(first.four_step_forward_single, first.four_step_forward_double);
+  return field_of<R>(first.four_step_backward_single, first.four_step_backward_double);
+}
+
 inline const orvo_dft_descriptor& node_of(const orvo_dft_descriptor& first, int dimension) {
   const orvo_dft_descriptor* node = &first;
   for (int k = 0; k < dimension; ++k) node = node->next;

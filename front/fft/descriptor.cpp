@@ -89,8 +89,11 @@ orvo_fft_status descriptor::commit(const orvo_fft_problem& p, bool own_threads) 
   record->placement = p.in_place ? in_place : out_of_place;
   record->ordering = natural_order;
   record->user_threads = own_threads ? 2 : 1;
-  record->forward_scale = record->backward_scale = p.scale == 0 ? 1 : p.scale;
-  record->forward_scale_single = record->backward_scale_single = static_cast<float>(record->forward_scale);
+  const double scale = p.scale == 0 ? 1 : p.scale;
+  record->forward_scale = scale;
+  record->backward_scale = scale;
+  record->forward_scale_single = static_cast<float>(scale);
+  record->backward_scale_single = static_cast<float>(scale);
   const int entry = (p.single ? 0 : 4) + (p.kind == ORVO_FFT_COMPLEX ? 0 : 2) + (p.rank == 1 ? 0 : 1);
   return public_status(commit_entries[entry](&record));
 }

@@ -20,8 +20,7 @@ namespace {
 
 bool is_legal(const orvo_poisson_axis& a, bool transformed) {
   const auto is_plain = [](orvo_poisson_end end) { return end == ORVO_END_VALUE || end == ORVO_END_SLOPE; };
-  const double step = (a.to - a.from) / static_cast<double>(a.intervals);
-  if (a.intervals < 2 || !(step > 0) || !std::isnormal(step * step)) return false;
+  if (a.intervals < 2 || !(a.from < a.to)) return false;
   if (a.low == ORVO_END_PERIODIC) return a.high == a.low && !(transformed && a.intervals % 2 == 1);
   return is_plain(a.low) && is_plain(a.high);
 }
@@ -37,12 +36,19 @@ bool is_legal_sphere(const orvo_poisson_axis& longitude, const orvo_poisson_axis
          band.high == ORVO_END_VALUE && band.from >= 0 && band.to <= pi + slack;
 }
 
+/// The equations are multiplied and divided by the squares of the steps, in the grid's precision.
+bool step_is_in_range(const orvo_poisson_axis& a, bool single) {
+  const double step = (a.to - a.from) / static_cast<double>(a.intervals);
+  return single ? std::isnormal(static_cast<float>(step * step)) : std::isnormal(step * step);
+}
+
 bool is_legal(const orvo_poisson_problem& p) {
   if ((p.rank != 2 && p.rank != 3) || !(p.q >= 0) || !std::isfinite(p.q)) return false;
   if (p.sphere && (p.rank != 2 || !is_legal_sphere(p.axis[0], p.axis[1]))) return false;
   int64_t room = int64_t{1} << 54;  // points, whose bytes are far from overflowing
   for (int k = 0; k < p.rank; ++k) {
-    if ((!p.sphere && !is_legal(p.axis[k], k < p.rank - 1)) || p.axis[k].intervals >= room) return false;
+    if (!p.sphere && !is_legal(p.axis[k], k < p.rank - 1)) return false;
+    if (!step_is_in_range(p.axis[k], p.single) || p.axis[k].intervals >= room) return false;
     room /= p.axis[k].intervals + 1;
   }
   return true;
@@ -83,6 +89,7 @@ class solver : public orvo_poisson {
     block_.ny = shape_.intervals(1);
     block_.nz = shape_.intervals(2);
     block_.singular_line0 = shape_.singular() ? 1 : 0;
+    if (hides_a_lost_mode()) block_.status = line_failed;
     return ORVO_POISSON_OK;
   }
 
@@ -129,6 +136,14 @@ class solver : public orvo_poisson {
       field_of<R>(block_.sph_q_s, block_.sph_q_d) = static_cast<R>(q);
     }
     return true;
+  }
+
+  /// In a singular problem the periodic solves excuse a diagonal of 2 in every column of x index 0. Only mode 0 may
+  /// have it: any other has lost its eigenvalue to rounding, and would come out wrong without a word.
+  bool hides_a_lost_mode() const {
+    if (shape_.rank() != 3 || shape_.pair(2) != ends::pp || !shape_.singular()) return false;
+    const R* along_y = field_of<R>(block_.diag_y_s, block_.diag_y_d);
+    return std::count(along_y + 1, along_y + 1 + shape_.intervals(1), R(2)) > 0;
   }
 
   const steps_for_ends& steps_of(int axis) const {

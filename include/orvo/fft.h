@@ -61,7 +61,8 @@ typedef struct {
   orvo_fft_layout in, out;         /* in place they must be equal, except for ORVO_FFT_REAL */
 } orvo_fft_problem;
 
-/* The transform keeps the thread budget of this moment as its limit. After a failure *fft is null. */
+/* The transform keeps the thread budget of this moment as its limit; only one long complex line, outside dynamic mode,
+ * takes the whole budget of each run. After a failure *fft is null. */
 ORVO_API orvo_fft_status orvo_fft_prepare(const orvo_fft_problem* problem, orvo_fft** fft);
 
 /* In place `out` must be `in`. Otherwise they must not overlap, and the input is only read. After a failure the output
@@ -79,7 +80,8 @@ typedef int orvo_fft_exchange(const void* send, void* receive, int64_t block_byt
  * before and after. `processes` must divide factor[0] and factor[2], and a block must stay below 2^30 points.
  *
  * All processes run it together, in place or not, each on OpenMP's default team; it holds a buffer as large as the
- * process's part. When one of them fails before the last exchange, all return a failure. */
+ * process's part. Every run calls the exchange four times, whatever fails. A failure of one of the last two calls is
+ * returned by the process that saw it, and any other failure by all. */
 ORVO_API orvo_fft_status orvo_fft_prepare_spread(bool single, bool backward, const int64_t factor[3], int process,
                                                  int processes, orvo_fft_exchange* exchange, void* context,
                                                  orvo_fft** fft);

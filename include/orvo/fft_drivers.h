@@ -68,7 +68,8 @@ ORVO_FOR_EACH_COMPLEX(ORVO_DECLARE)
 #undef ORVO_DECLARE
 
 /* This process's part in the transform of a spread line; direction 1 is forward, any other backward. All processes call
- * it, each on OpenMP's default team, and when one fails before the last exchange all return a failure. */
+ * it, each on OpenMP's default team, and all enter its four exchanges. All return a failure that one of them met,
+ * unless it was that of one of the last two exchanges. */
 ORVO_API int32_t orvo_cfft_compute_1d_c2c_9step_single(const orvo_cfft_descriptor* descriptor, const void* in,
                                                        void* out, int32_t direction);
 ORVO_API int32_t orvo_cfft_compute_1d_c2c_9step_double(const orvo_cfft_descriptor* descriptor, const void* in,

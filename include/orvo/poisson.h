@@ -2,8 +2,11 @@
  * of two or three dimensions, or on the unit sphere.
  *
  * The solver transforms along all axes but the last (with liborvo_fftw.so: see orvo/fft.h) and solves tridiagonal
- * systems along that. Their diagonals are 2 + (a small number), so single precision loses the smoothest modes: about 1
- * % at 1000 intervals. */
+ * systems along that. Their diagonals are 2 + (a small number), so single precision loses the smoothest modes: about
+ * one per cent at 1000 intervals, and more where the last axis has the finest step.
+ *
+ * The squares of the steps must be normal numbers of the grid's precision. On the way the grid holds sums of u / step^2
+ * over whole lines, which must not overflow. */
 #ifndef ORVO_POISSON_H
 #define ORVO_POISSON_H
 

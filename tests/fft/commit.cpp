@@ -127,12 +127,16 @@ TEST_F(Records, CallersWithThreadsOfTheirOwnGetNoTeam) {
   EXPECT_EQ(record->inner->thread_limit, 4);
   EXPECT_EQ(record->inner->four_step_forward_double, orvo_dft_z1d_via_2d_f);
 
+  // Such a node has no plan for its whole length, so a driver that is called directly takes the four steps too.
+  fft_case<double> c(problem_of(ORVO_FFT_COMPLEX, {4096}));
+  c.apply([&](double* in, double* out) { orvo_dft_compute_forward_z_out_par(&record->inner, in, out, nullptr); });
+  EXPECT_TRUE(c.is_right());
+
   // A line may be committed again, and gives up its plan.
   record->inner->user_threads = 2;
   ASSERT_EQ(record->inner->methods->commit(record->inner), success);
   EXPECT_EQ(record->inner->thread_limit, 1);
   EXPECT_EQ(record->inner->four_step_plan, nullptr);
-  fft_case<double> c(problem_of(ORVO_FFT_COMPLEX, {4096}));
   c.apply([&](double* in, double* out) { record->compute_forward(record, in, out); });
   EXPECT_TRUE(c.is_right());
 }

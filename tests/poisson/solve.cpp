@@ -227,11 +227,17 @@ TEST(Poisson, IsOfSecondOrder) {
   EXPECT_NEAR(sphere(32) / sphere(64), 4, 0.3);
 }
 
-TEST(Poisson, FailsWhereThePrecisionLosesQ) {
+TEST(Poisson, FailsWhereThePrecisionLosesQOrAMode) {
   for (const orvo_poisson_end end : {slope, periodic}) {
     std::vector<float> grid(25, 1);
     EXPECT_EQ(solve({true, false, 2, {{4, 0, 1, end, end}, {4, 0, 1, end, end}}, 1e-12}, grid.data()),
               ORVO_POISSON_FAILED);
+  }
+  for (const int long_axis : {0, 1}) {
+    constexpr orvo_poisson_axis ring{4, 0, 1, periodic, periodic};
+    orvo_poisson_problem p{true, false, 3, {ring, ring, ring}, 0};
+    p.axis[long_axis].to = 1e4;
+    EXPECT_EQ(discrete_problem<float>(p).solve(), ORVO_POISSON_FAILED) << long_axis;
   }
 }
 
@@ -247,6 +253,8 @@ TEST(Poisson, RefusesBadProblems) {
                                       {false, false, 2, {plain, {4, 0, 1, value, periodic}}, 0},
                                       {false, false, 2, {{5, 0, 1, periodic, periodic}, plain}, 0},
                                       {false, false, 2, {huge, huge}, 0},
+                                      {true, false, 2, {plain, {4, 0, 1e-25, value, value}}, 0},
+                                      {true, false, 2, {plain, {4, 0, 1e25, value, value}}, 0},
                                       {false, false, 2, {ring, poles}, 0},
                                       {false, true, 2, {plain, poles}, 0},
                                       {false, true, 2, {ring, {4, 0, 3, pole, pole}}, 0},
