@@ -15,8 +15,8 @@ namespace {
 /// Null for a number that no card has
 soft_card* find_card(int number) {
   if (number < 1 || number > settings().count) return nullptr;
-  static soft_card* const cards =
-      new soft_card[orvo_most_cards];  // for good: a call may still run when the process ends
+  // Never deleted: a call may still run when the process ends.
+  static soft_card* const cards = new soft_card[orvo_most_cards];
   return cards + number - 1;
 }
 
@@ -100,8 +100,8 @@ int orvo_ueaa_poll(card_address flags, std::span<int64_t> words, int number) {
   soft_card* const card = find_card(number);
   const int64_t count = std::ssize(words);
   const auto move = [&](const int64_t* first) { std::copy_n(first, count, words.data()); };
-  return card && card->transfer<int64_t>(orvo_card_operation::read, flags, count, 1, count, move) ? 0
-                                                                                                  : orvo_card_failed;
+  const bool done = card && card->transfer<int64_t>(orvo_card_operation::read, flags, count, 1, count, move);
+  return done ? 0 : orvo_card_failed;
 }
 
 int orvo_ueaa_invoke(const char* name, const void* arguments, int64_t bytes, std::span<const card_address> buffers,

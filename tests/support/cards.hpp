@@ -32,6 +32,14 @@ int64_t kernels_run_by(Call&& call) {
   return orvo_offload_counted.kernels_run - kernels;
 }
 
+/// How many blocks of memory call() asks for, on the host or a card
+template <class Call>
+int64_t allocations_by(Call&& call) {
+  const int64_t before = orvo_core_seam.allocations;
+  call();
+  return orvo_core_seam.allocations - before;
+}
+
 /// Runs call_and_check() with the first operation of a kind failing, then the second, and so on until none does; and
 /// that for every kind.
 template <class Call>

@@ -1,5 +1,5 @@
-// What the offloaded operations share: the bands of the cards, the region that works them off, and the bracket round
-// it.
+// What the offloaded operations share: the bands of the cards, the region that computes them, and the taking of the
+// cards for one call.
 #pragma once
 
 #include <optional>
@@ -61,7 +61,8 @@ bool run_bands(Divide&& divide, OnCard&& on_card, OnHost&& on_host) {
   return all.has_value();
 }
 
-/// Calls share(), which tells whether it did the work, while this call has the cards. The result is offer_to_cards's.
+/// Calls share(), which tells whether it did the work, while this call has the cards. False when the host driver is
+/// to compute instead.
 template <class Share>
 bool with_cards(Share&& share) {
   if (const card_session cards(card_session::decline); cards && share()) return true;

@@ -1,8 +1,8 @@
 // A band in one kernel. The card takes the sizes rounded down; the thread that drives it computes the fringes
 // meanwhile.
 //
-//   | card      | columns |
-//   | rows                |      and afterwards what the card's block lacks of the depth
+//   C   | the card's block | fringe |      After the block has come back, the thread adds
+//       | fringe                    |      the fringe of the depth to it.
 #include "blas/level3/offload/gemm.hpp"
 
 namespace orvo::offload {

@@ -47,13 +47,16 @@ bool triangular(soft_card& card, const orvo_blas_ao_kernel_args<T>& p, const car
   return true;
 }
 
-#define KERNELS(p, T)                                                                                   \
-  make_kernel<orvo_blas_ao_gemm_kernel_args<T>, gemm<T>, 3>("orvo_blas_" #p "gemm_ao_worker"),          \
-      make_kernel<orvo_blas_ao_kernel_args<T>, symm<T>, 3>("orvo_blas_" #p "symm_ao_worker"),           \
-      make_kernel<orvo_blas_ao_kernel_args<T>, triangular<T, orvo_blas_xtrmm<T>>, 2>("orvo_blas_" #p    \
-                                                                                     "trmm_ao_worker"), \
-      make_kernel<orvo_blas_ao_kernel_args<T>, triangular<T, orvo_blas_xtrsm<T>>, 2>("orvo_blas_" #p    \
-                                                                                     "trsm_ao_worker"),
+template <class T>
+constexpr auto trmm = triangular<T, orvo_blas_xtrmm<T>>;
+template <class T>
+constexpr auto trsm = triangular<T, orvo_blas_xtrsm<T>>;
+
+#define KERNELS(p, T)                                                                          \
+  make_kernel<orvo_blas_ao_gemm_kernel_args<T>, gemm<T>, 3>("orvo_blas_" #p "gemm_ao_worker"), \
+      make_kernel<orvo_blas_ao_kernel_args<T>, symm<T>, 3>("orvo_blas_" #p "symm_ao_worker"),  \
+      make_kernel<orvo_blas_ao_kernel_args<T>, trmm<T>, 2>("orvo_blas_" #p "trmm_ao_worker"),  \
+      make_kernel<orvo_blas_ao_kernel_args<T>, trsm<T>, 2>("orvo_blas_" #p "trsm_ao_worker"),
 constexpr card_kernel kernels[] = {ORVO_FOR_EACH_PRECISION(KERNELS)};
 
 }  // namespace

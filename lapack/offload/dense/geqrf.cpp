@@ -10,8 +10,8 @@ using namespace orvo;
 
 namespace {
 
-/// A leading dimension of at least `rows`, in whole cache lines, that is no multiple of 512.   double: 64 -> 96, 480 ->
-/// 832
+/// A leading dimension of at least `rows`, in whole cache lines, that is no multiple of 512:
+///   in double precision   64 -> 96   480 -> 832
 template <class T>
 constexpr int64_t padded(int64_t rows) {
   constexpr int64_t line = 64 / sizeof(T);

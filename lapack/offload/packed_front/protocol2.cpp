@@ -198,8 +198,7 @@ int64_t orvo_lapack_ao_spffrt_v2(front_form form, int card, T* ap, int64_t n, in
 
   const front_service<T> service(front, ap, buffer, image.data(), square.data(), words.data());
   if (const int64_t status = service.launch()) return status;
-  constexpr int64_t while_running = 10;  // tells these failures from those that leave the front as it was
-  if (const int64_t status = service.run()) return while_running * status;
+  if (const int64_t status = service.run()) return failure_while_running(status);
   return orvo_ueaa_sync(card);
 }
 

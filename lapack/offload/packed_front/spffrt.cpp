@@ -44,7 +44,7 @@ std::optional<int64_t> on_cards(front_form form, T* ap, const hybrid_question<T>
   const hybrid_outcome outcome = frame.run(front);
   front.finish(question.threads);
   if (outcome.status == ao_undivided) return ORVO_AO_NO_MEMORY;
-  return outcome.from_region ? 10 * outcome.status : outcome.status;
+  return outcome.from_region ? failure_while_running(outcome.status) : outcome.status;
 }
 
 }  // namespace

@@ -7,8 +7,8 @@
 namespace orvo {
 
 inline bool write_flags(int card, card_address flags, std::span<const int64_t> words) {
-  return orvo_ueaa_write('N', std::ssize(words), 1, words.data(), std::ssize(words), flags, std::ssize(words), card) ==
-         0;
+  const int64_t count = std::ssize(words);
+  return orvo_ueaa_write('N', count, 1, words.data(), count, flags, count, card) == 0;
 }
 
 inline bool write_flag(int card, card_address flag, int64_t word) { return write_flags(card, flag, {&word, 1}); }

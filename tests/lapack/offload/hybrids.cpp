@@ -170,7 +170,8 @@ void check_failures(Problem problem, std::initializer_list<int64_t> lost) {
   };
   with_failing_operations([&] {
     status = problem.run(&answers);
-    EXPECT_EQ(status<0, orvo_offload_counted.operations> orvo_offload_seam.fail_number);
+    const bool one_has_failed = orvo_offload_counted.operations > orvo_offload_seam.fail_number;
+    EXPECT_EQ(status < 0, one_has_failed);
     judge();
   });
   with_failing_allocations([&] { status = problem.run(&answers); }, [&](int64_t) { judge(); });

@@ -83,6 +83,16 @@ TEST(gemm_on_cards, the_entry_offers_large_products) {
   EXPECT_EQ(kernels_run_by(run), 0);
 }
 
+TEST(gemm_without_a_card, allocates_no_more_than_its_host_driver) {
+  const product_case<double> p('N', 'N', {1300, 1290, 260}, 2, 0.5);
+  const with_threads budget(3);
+  const with_cards none(0);
+  const int64_t of_host_driver = allocations_by([&] { p.result(orvo_blas_gemm_host<double>); });
+  const int64_t offers = orvo_offload_counted.offers;
+  EXPECT_LE(allocations_by([&] { EXPECT_TRUE(p.correct(p.result(orvo_blas_gemm<double>))); }), of_host_driver);
+  EXPECT_EQ(orvo_offload_counted.offers, offers + 1);
+}
+
 TEST(gemm_card_plan, worked_numbers) {
   using namespace orvo::offload;
   const auto plan = [](char transb, int64_t m, int64_t n) {

@@ -144,6 +144,17 @@ TEST(one_sided_on_cards, the_entries_offer_large_calls) {
             2);
 }
 
+TEST(one_sided_without_a_card, the_offer_allocates_nothing) {
+  const with_threads budget(4);
+  const with_cards none(0);
+  for (const blas_op op : operations) {
+    // Without matrices: nothing may look at them either.
+    const orvo_blas_ao_problem<double> p{op,      'L',  'L',     'N',  'N', 8000,    8000, 1,
+                                         nullptr, 8000, nullptr, 8000, 0,   nullptr, 8000};
+    EXPECT_EQ(allocations_by([&] { EXPECT_FALSE(offer_to_cards(p)); }), 0);
+  }
+}
+
 TEST(one_sided_card_plan, automatic_shares) {
   with_cards cards(1);
   const auto card_share = [](int64_t order, int64_t team) {
