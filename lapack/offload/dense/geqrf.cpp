@@ -113,13 +113,18 @@ int64_t on_cards(const hybrid_question<T>& question, matrix_view<T> a, T* tau, T
   return status;
 }
 
-/// The host routine wants n elements of work.
+/// The host routine would refuse less than n elements of work, which is no fault of our caller's. Returns the status.
 template <class T>
-int64_t on_host(matrix_view<T> a, T* tau, T* work, int64_t lwork) {
-  if (lwork < a.cols)
-    if (const work_buffer<T> own(a.cols); own)
-      return orvo_lapack_geqrf(a.rows, a.cols, a.data, a.ld, tau, own.data(), a.cols);
-  return orvo_lapack_geqrf(a.rows, a.cols, a.data, a.ld, tau, work, lwork);
+int64_t on_host(matrix_view<T> a, T* tau, T* work, int64_t lwork, int64_t& info) {
+  work_buffer<T> own;
+  if (lwork < a.cols) {
+    own = work_buffer<T>(a.cols);
+    if (!own) return ORVO_AO_NO_MEMORY;
+    work = own.data();
+    lwork = a.cols;
+  }
+  info = orvo_lapack_geqrf(a.rows, a.cols, a.data, a.ld, tau, work, lwork);
+  return info;
 }
 
 }  // namespace
@@ -141,10 +146,7 @@ int64_t orvo_lapack_ao_geqrf_hao(int64_t m, int64_t n, T* a, int64_t lda, T* tau
   int64_t status = answered_query;
   if (lwork != work_query) {
     status = on_cards(question, {a, m, n, lda}, tau, work, lwork);
-    if (status == ao_undivided) {
-      info = on_host<T>({a, m, n, lda}, tau, work, lwork);
-      status = info;
-    }
+    if (status == ao_undivided) status = on_host<T>({a, m, n, lda}, tau, work, lwork, info);
   }
   store_work_size(work, (question.panel_width() * (question.threads + 1) + 4) * n + 1);
   return status;

@@ -284,6 +284,19 @@ TEST(Hybrids, AnyOperationOrAllocationMayFail) {
                  {ORVO_AO_WRITE_FAILED, -1050, -1060, -1080, -1100});
 }
 
+/// Any lwork is legal, also when there is no memory to make up for it.
+TEST(Hybrids, QrWithNeitherWorkNorMemory) {
+  with_cards cards(1);
+  with_reports reports;
+  with_core core;
+  core->fail_allocation = core->allocations.load();
+  core->fail_count = 2;  // for the cards' panels, then for the host routine
+  qr_problem<double> qr{general<double>(149, 149), 1};
+  EXPECT_EQ(qr.run(&small), ORVO_AO_NO_MEMORY);
+  EXPECT_TRUE(qr.untouched());
+  EXPECT_EQ(reports.take(), "");
+}
+
 /// One panel stays on the host, card or not. More panels need a card, and too few of them go back to the host.
 TYPED_TEST(Hybrids, ExportedNamesWithLittleToDo) {
   using T = TypeParam;
