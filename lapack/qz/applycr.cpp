@@ -17,7 +17,9 @@ void orvo_lapack_applycr(const qz_stage& stage, const rotation_sets<T>& sets, ma
     const int64_t start = set * sets.n + steps.first - stage.origin;
     return rotation_run<T>{c + start, s + start, steps, stage.order};
   };
-  lapack_region(std::min(budget, ceil_div(sets.n, granule)), [&](int64_t thread, int64_t team) {
+  // A thread is worth waking for two chunks.
+  const int64_t threads = std::min(budget, ceil_div(sets.n, std::max(granule, 2 * chunk)));
+  lapack_region(threads, [&](int64_t thread, int64_t team) {
     in_blocks(split_granules(q.rows, granule, team, thread), chunk, [&](range rows) {
       for (int64_t set = 0; set < sets.count; ++set) rotate_left_vectors(run_of(set, sets.cq, sets.sq), q, rows);
     });

@@ -11,8 +11,9 @@ tuning_answer laed0_answer(const tuning_query& q) {
 const tuning_row laed0_row("LAED0", laed0_answer);
 
 /// n1 is the order, n2 the budget. The block is the rotations of one region, the sets kept and the rows of a chunk.
+/// One thread is three times as fast as two at order 250, and a team only draws level with it at 500.
 tuning_answer gghrd_answer(const tuning_query& q) {
-  if (q.ispec == ispec::threads) return q.n1 < 200 ? 1 : q.n2;
+  if (q.ispec == ispec::threads) return q.n1 < 500 ? 1 : q.n2;
   if (q.ispec == ispec::crossover) return 64;
   if (q.ispec == ispec::block_size) return 64;
   return {};
@@ -22,7 +23,7 @@ const tuning_row gghrd_row("GGHRD", gghrd_answer);
 /// The same; the crossover is the least width of a sweep on threads.
 tuning_answer hgeqz_answer(const tuning_query& q) {
   if (q.ispec == ispec::threads) return q.n1 < 64 ? 1 : q.n2;
-  if (q.ispec == ispec::crossover) return 256;
+  if (q.ispec == ispec::crossover) return 768;
   if (q.ispec == ispec::block_size) return 32;
   return {};
 }
