@@ -1,6 +1,10 @@
 /* The direct solver for sparse systems on several MPI ranks, each with its threads. Types, options and statuses are
  * those of orvo/solver.h. All ranks of the communicator make every call together, from a thread that may call MPI, and
- * all get the same status; only the two queries are local. The options and nrhs of rank 0 hold for all. */
+ * all get the same status; only the two queries are local. The options and nrhs of rank 0 hold for all.
+ *
+ *   mpicc program.c $(pkg-config --cflags --libs orvo)        with Open MPI
+ *   ORVO_NUM_THREADS=4 mpirun -n 2 --bind-to none ./a.out
+ */
 #ifndef ORVO_CLUSTER_H
 #define ORVO_CLUSTER_H
 
@@ -37,7 +41,8 @@ typedef struct {
   int64_t own_factor_entries;   /* stored on this rank; their sum is whole.factor_entries */
 } orvo_cluster_statistics;
 
-/* communicator: MPI_Comm_c2f(comm), with MPI_THREAD_FUNNELED or more.
+/* communicator: MPI_Comm_c2f(comm), with MPI_THREAD_FUNNELED or more. Before MPI_Init, after MPI_Finalize and
+ * without liborvo_mpi.so the status is ORVO_SOLVER_NOT_SUPPORTED.
  * rows null on every rank: A, b and x are on rank 0, and what the others pass for them is not read.
  * rows given on every rank: a->row_start has rows->count + 1 entries and begins at the index base, a->columns and a->n
  * are those of the whole matrix, and the ranks agree in all of *a but its three arrays.

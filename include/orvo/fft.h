@@ -1,4 +1,9 @@
-/* Fourier transforms: prepare a problem once, and run it on any number of arrays.
+/* Fourier transforms: prepare a problem once, and run it on any number of arrays. From 8 reals to 5 complex values:
+ *
+ *   orvo_fft_problem problem = {.kind = ORVO_FFT_REAL, .rank = 1, .length = {8}, .count = 1};
+ *   orvo_fft* fft;
+ *   if (orvo_fft_prepare(&problem, &fft) == ORVO_FFT_OK) orvo_fft_run(fft, signal, spectrum);
+ *   orvo_fft_free(fft);
  *
  * Forward is X(k) = sum over j of x(j) exp(-2 pi i j k / n) along every dimension, backward has the other sign, and
  * nothing is normalised. Dimension 0 is the one that a real transform halves. Preparing measures nothing, and so costs
@@ -47,7 +52,8 @@ typedef enum {
 
 /* Positive steps along each dimension and from one transform to the next, in the elements of that side, real or
  * complex. No two elements of the output may overlap. All 0: dense, which in place gives the real side the room of the
- * spectrum: rows of 2 (n / 2 + 1) for ORVO_FFT_REAL, and n + 2 in every dimension for ORVO_FFT_PACKED_PADDED. */
+ * spectrum: rows of 2 (n / 2 + 1) for ORVO_FFT_REAL, and n + 2 in every dimension for ORVO_FFT_PACKED_PADDED.
+ * Otherwise every stride up to the rank must be given, and the distance too if count is above 1. */
 typedef struct {
   int64_t stride[7], distance;
 } orvo_fft_layout;
@@ -56,9 +62,9 @@ typedef struct {
   orvo_fft_kind kind;
   bool single, backward, in_place; /* single: float, else double */
   int rank;                        /* 1 to 7 */
-  int64_t length[7], count;        /* of the signal; length[0] varies fastest. count: transforms in one run */
+  int64_t length[7], count;        /* of the signal; length[0] varies fastest. count: transforms in one run, >= 1 */
   double scale;                    /* of the result; 0: none */
-  orvo_fft_layout in, out;         /* in place they must be equal, except for ORVO_FFT_REAL */
+  orvo_fft_layout in, out;         /* of this direction. In place they must be equal, except for ORVO_FFT_REAL */
 } orvo_fft_problem;
 
 /* The transform keeps the thread budget of this moment as its limit; only one long complex line, outside dynamic mode,

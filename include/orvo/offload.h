@@ -15,7 +15,11 @@
  * left on a card after a call.
  *
  * A hybrid returns 0 or one of the codes below. A call that is too small for the cards, or has an illegal argument,
- * goes to the host routine; getrf, geqrf and potrf then return its info. */
+ * goes to the host routine; getrf, geqrf and potrf then return its info. A larger one without a card computes nothing,
+ * and info doesn't show that. So look at what is returned:
+ *
+ *   if (orvo_lapack_ao_dpotrf_hao("L", &n, a, &n, &info) == ORVO_AO_NO_CARD) orvo_lapack_dpotrf("L", &n, a, &n, &info);
+ */
 #ifndef ORVO_OFFLOAD_H
 #define ORVO_OFFLOAD_H
 

@@ -22,8 +22,8 @@ typedef enum {
   ORVO_SOLVER_SINGULAR,
   ORVO_SOLVER_INACCURATE,      /* x holds the best that refinement or the iteration reached */
   ORVO_SOLVER_STOPPED,         /* by the progress function */
-  ORVO_SOLVER_DISK_ERROR,      /* see system_error */
-  ORVO_SOLVER_BUDGET_TOO_SMALL /* see least_memory_bytes */
+  ORVO_SOLVER_DISK_ERROR,      /* from factoring on, also for a bad directory; see system_error */
+  ORVO_SOLVER_BUDGET_TOO_SMALL /* from factoring; see least_memory_bytes in the statistics */
 } orvo_solver_status;
 
 typedef enum { ORVO_SOLVER_DOUBLE, ORVO_SOLVER_FLOAT, ORVO_SOLVER_COMPLEX16, ORVO_SOLVER_COMPLEX8 } orvo_solver_values;
@@ -43,11 +43,11 @@ typedef struct {
   orvo_solver_values value_type; /* also of b, x and all other values */
   orvo_solver_indices index_type;
   int64_t n;
-  const void *row_start, *columns;
-  const void* values; /* may be null: then large entries are not moved towards the diagonal */
-  int index_base;     /* 0 or 1 */
-  int block_size;     /* above 1: every entry is a square block, and n counts block rows */
-  int blocks_by_rows; /* the elements of a block lie row by row instead of column by column */
+  const void *row_start, *columns; /* n + 1 indices, and one for each entry */
+  const void* values;              /* may be null: then large entries are not moved towards the diagonal */
+  int index_base;                  /* 0 or 1 */
+  int block_size;                  /* above 1: every entry is a square block, and n counts block rows */
+  int blocks_by_rows;              /* the elements of a block lie row by row instead of column by column */
 } orvo_solver_matrix;
 
 typedef enum { ORVO_SOLVER_QUEUE, ORVO_SOLVER_TREE_LEVELS } orvo_solver_scheme;
@@ -58,7 +58,7 @@ typedef enum {
 } orvo_solver_last_rows;
 
 typedef struct {
-  int threads; /* 0: the solver's thread budget at the analysis */
+  int threads; /* 0: the budget of ORVO_DOMAIN_ZOVUVOD (orvo/serv.h) at the analysis */
   orvo_solver_scheme scheme;
   int no_matching;    /* don't permute and scale large entries towards the diagonal */
   int single_pivots;  /* no 2 x 2 pivots */

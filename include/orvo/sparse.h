@@ -1,13 +1,20 @@
 /* Sparse matrices behind a handle. Wrap your arrays once, say what you are going to do, and do it many times:
  *
+ *   orvo_sparse_arrays arrays = {.value_type = ORVO_SPARSE_DOUBLE, .format = ORVO_SPARSE_CSR, .index_bytes = 4,
+ *                                .rows = m, .cols = n, .start = row_start, .index = columns, .values = values};
+ *   orvo_sparse_use use = {.op = ORVO_SPARSE_PLAIN, .part = {.type = ORVO_SPARSE_GENERAL}};
+ *   orvo_sparse_dense x = {.data = x_values}, y = {.data = y_values};
+ *   orvo_sparse* a;
+ *
  *   orvo_sparse_wrap(&arrays, &a);
  *   orvo_sparse_expect_product(a, use);        optional: a hint changes the speed, never an answer beyond rounding
  *   orvo_sparse_prepare(a);
  *   orvo_sparse_multiply(a, use, &alpha, x, &beta, y);
  *   orvo_sparse_release(a);
  *
- * The codes and statuses stand in orvo/sparse_handle.h. Rows may be unsorted, and repeated entries add up. Calls that
- * take a const handle may run at the same time. A call that fails leaves no result and keeps no memory. */
+ * Every int that is returned is a status, ORVO_SPARSE_OK (0) on success; statuses and codes stand at the top of
+ * orvo/sparse_handle.h. Rows may be unsorted, and repeated entries add up. Calls that take a const handle may run at
+ * the same time. A call that fails leaves no result and keeps no memory. */
 #ifndef ORVO_SPARSE_H
 #define ORVO_SPARSE_H
 
@@ -15,20 +22,20 @@
 
 /* A matrix in its owner's arrays. With blocks, sizes and indices count blocks. */
 typedef struct {
-  uint32_t value_type;         /* a value type */
-  uint32_t format;             /* a format */
+  uint32_t value_type;         /* ORVO_SPARSE_DOUBLE, _FLOAT, _DOUBLE_COMPLEX or _FLOAT_COMPLEX */
+  uint32_t format;             /* ORVO_SPARSE_COO, _CSR, _CSC or _BSR */
   int32_t index_bytes, base;   /* 4 or 8; 0 or 1 */
   int64_t rows, cols, entries; /* entries: read for coordinates only */
   int64_t block;               /* BSR: the order of a block, */
   uint32_t block_layout;       /* and whether it lies BY_ROWS or BY_COLUMNS */
   void *start, *end;           /* of each row (CSC: column); a null end means start + 1 */
-  void *row, *index, *values;  /* row: coordinates only */
+  void *row, *index, *values;  /* of each entry. index: its column (CSC: row); row: coordinates only */
 } orvo_sparse_arrays;
 
 /* How a call reads the matrix and its dense operands. Only a general product takes a matrix that isn't square. */
 typedef struct {
-  uint32_t op;            /* an operation */
-  orvo_sparse_descr part; /* what the stored entries stand for */
+  uint32_t op;            /* ORVO_SPARSE_PLAIN, _TRANSPOSED or _CONJUGATE_TRANSPOSED; 0 is none of them */
+  orvo_sparse_descr part; /* what the stored entries stand for: a type, and unless that is GENERAL fill and diag */
   uint32_t layout;        /* VECTOR, or BY_ROWS or BY_COLUMNS for dense matrices */
 } orvo_sparse_use;
 

@@ -1,8 +1,12 @@
 /* Products and solves with sparse matrices, in the published argument lists.
  *
  * A routine's name is orvo_spblas_orvo_<p><format><operation>, p one of s, d (real), c, z (complex); with lp64_ before
- * the second orvo_ all its integers are 32 bits wide instead of 64. Every argument is a pointer. The lists of arguments
- * stand in orvo/spblas_forms.h.
+ * the second orvo_ all its integers are 32 bits wide instead of 64. Every argument is a pointer. The formats are csr,
+ * csc, coo, dia, sky and bsr. So y = 2 A x for compressed rows with 32-bit indices from 0 is
+ *
+ *   orvo_spblas_lp64_orvo_dcsrmv("N", &m, &k, &two, "G--C", val, indx, row_start, row_start + 1, x, &zero, y);
+ *
+ * No status is returned, and indices are not checked; orvo/sparse.h does both.
  *
  *   mv    y = alpha op(A) x + beta y          mm    C = alpha op(A) B + beta C
  *   sv    y = alpha op(A)^-1 x                sm    C = alpha op(A)^-1 B
@@ -14,7 +18,7 @@
  * matdescra[2]: N for the stored diagonal, U for ones
  * matdescra[3]: C when indices count from 0 and dense matrices lie row by row; F when indices count from 1 and dense
  *               matrices lie column by column
- * The forms without matdescra count from 1, those with cspblas_ in their name from 0.
+ * The forms without matdescra count from 1, those with cspblas_ before p from 0: orvo_spblas_orvo_cspblas_dcsrgemv.
  *
  * Compressed rows: row i holds the entries pntrb[i] to pntre[i] - 1 of val and indx; in the short forms ia[i] to
  * ia[i + 1] - 1. Columns and entries may come in any order, and repeated entries add up.

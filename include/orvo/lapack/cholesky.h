@@ -1,7 +1,13 @@
 /* Cholesky factorizations, packed fronts and packed storage. The conventions are those of orvo/lapack.h.
  *
  * A packed matrix of order n is one of its triangles, upper ('U') or lower ('L'), column after column without gaps:
- * n (n + 1) / 2 elements. */
+ * n (n + 1) / 2 elements.
+ *
+ * After potrf with 'L', two calls solve A X = B in the place of B (trsm is in orvo/blas.h; one = 1.0):
+ *
+ *   orvo_blas_dtrsm("L", "L", "N", "N", &n, &nrhs, &one, a, &lda, b, &ldb);
+ *   orvo_blas_dtrsm("L", "L", "C", "N", &n, &nrhs, &one, a, &lda, b, &ldb);
+ */
 #ifndef ORVO_LAPACK_CHOLESKY_H
 #define ORVO_LAPACK_CHOLESKY_H
 

@@ -1,5 +1,12 @@
 /* LU factorizations. The conventions are those of orvo/lapack.h. A positive info is the first i with U(i, i) = 0; the
- * factorization is completed all the same. Rows and columns count from 1. */
+ * factorization is completed all the same. Rows and columns count from 1.
+ *
+ * After getrf, three calls solve A X = B in the place of B (trsm is in orvo/blas.h; first = step = 1, one = 1.0):
+ *
+ *   orvo_lapack_dlaswp(&nrhs, b, &ldb, &first, &n, ipiv, &step);
+ *   orvo_blas_dtrsm("L", "L", "N", "U", &n, &nrhs, &one, a, &lda, b, &ldb);
+ *   orvo_blas_dtrsm("L", "U", "N", "N", &n, &nrhs, &one, a, &lda, b, &ldb);
+ */
 #ifndef ORVO_LAPACK_LU_H
 #define ORVO_LAPACK_LU_H
 

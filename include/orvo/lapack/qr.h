@@ -1,6 +1,8 @@
 /* QR factorizations and their kin. The conventions are those of orvo/lapack.h. A is m x n and k = min(m, n). Q is the
  * product of k reflectors I - tau(i) v v^H, whose vectors, without their 1, overwrite the part of A that becomes zero.
- */
+ *
+ * After geqrf with m >= n, least squares take two calls: ormqr or unmqr (lapack/q.h) turns B into Q^H B, and trsm
+ * (orvo/blas.h) solves with R in its first n rows. */
 #ifndef ORVO_LAPACK_QR_H
 #define ORVO_LAPACK_QR_H
 

@@ -1,6 +1,9 @@
 /* Solves op(A) X = B with a matrix of order n that is factored or triangular. X overwrites the nrhs columns of B, which
  * the threads share out. Factors and pivots are as the published factorizations leave them, and are only read. The
- * conventions are those of orvo/lapack.h. */
+ * conventions are those of orvo/lapack.h.
+ *
+ * Of the factorizations named here this library has gbtrf, and the panels of sytrf, hetrf, sptrf and hptrf
+ * (lapack/indefinite.h). For pbtrf, gttrf and pttrf take any LAPACK; pivots must be 64 bits wide. */
 #ifndef ORVO_LAPACK_SOLVE_H
 #define ORVO_LAPACK_SOLVE_H
 
