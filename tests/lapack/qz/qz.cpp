@@ -165,6 +165,7 @@ TYPED_TEST(Qz, RecordedSetsAgainstAPlainLoop) {
           std::pair(cosine * a(i, x) + sine * a(i, y), cosine * a(i, y) - conj(sine) * a(i, x));
   };
   const with_threads team(3);
+  const with_tuning tuning = small_blocks(5);
   for (const bool reduction : {true, false}) {
     matrix<T> q = matrix<T>::random(n, n, 1), z = matrix<T>::random(n, n, 2, 7), expected_q = q, expected_z = z;
     std::vector<T> dz = {T(0, 1), T(-1), T(1)};
