@@ -33,6 +33,14 @@ bool alike(const adjacency<I>& graph, I v, I w) {
   return static_cast<double>(matches) / longer >= least_share;
 }
 
+/// Whether v may join the group of `first`. A group counts as one vertex, and fills in if a neighbour goes before it.
+/// So its members are coupled already, or have no neighbours: the points of a star are alike, but would become dense.
+template <class I>
+bool joins(const adjacency<I>& graph, I first, I v) {
+  const std::span<const I> around = graph.neighbours(first);
+  return (around.empty() || std::ranges::binary_search(around, v)) && alike(graph, first, v);
+}
+
 /// The unpaired neighbour on this rank at the heaviest edge, the first of equals; or -1
 template <class I>
 I heaviest_partner(const order_graph<I>& graph, const I* cmap, int64_t v) {
@@ -84,7 +92,7 @@ void group_similar_vertices(const order_graph<I>& fine, vertex_merge<I>& groups,
   threads.each([&](int64_t member) {
     const range slice = split_even(fine.nvtxs, threads.size(), member);
     for (I v = static_cast<I>(slice.first), first = v; v < slice.last; ++v) {
-      if (v == slice.last - 1 || (v != first && !alike(fine, first, v))) first = v;
+      if (v == slice.last - 1 || (v != first && !joins(fine, first, v))) first = v;
       groups.cmap[v] = first;
     }
   });

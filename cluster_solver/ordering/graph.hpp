@@ -101,7 +101,7 @@ struct vertex_merge {
   explicit operator bool() const { return cmap && starts && members; }
 };
 
-/// Merges runs of vertices with all but the same neighbours, as the unknowns of one grid point have. One process only.
+/// Merges runs of coupled vertices with much the same neighbours, as the unknowns of one grid point. One process only.
 template <class I>
 void group_similar_vertices(const order_graph<I>& fine, vertex_merge<I>& groups, const thread_group& threads);
 

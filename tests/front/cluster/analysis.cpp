@@ -35,6 +35,22 @@ TEST(cluster_analysis, gives_a_good_order_and_fair_shares) {
   });
 }
 
+/// The rows of the diagonal have the same neighbours, but must not be eliminated as if they were one.
+TEST(cluster_analysis, leaves_a_bordered_diagonal_sparse) {
+  constexpr int64_t n = 600;
+  on_ranks({-1, 2}, [](const communicator& comm) {
+    for (const std::vector<int64_t>& border : {std::vector<int64_t>{0}, {n / 2}, {7, 100, 333, 420}}) {
+      sparse_system<double> a(ORVO_SOLVER_SYMMETRIC, n);
+      for (const int64_t row : border)
+        for (int64_t j = 0; j < n; ++j) a.set(row, j, 1);
+      const caller_matrix<double> given(a);
+      const cluster_handle solver(comm, given.description(), nullptr, cluster_options(ORVO_CLUSTER_DISTRIBUTED));
+      EXPECT_EQ(solver.status, ORVO_SOLVER_OK);
+      EXPECT_LE(solver.statistics().whole.factor_entries, 2 * n * (std::ssize(border) + 1));
+    }
+  });
+}
+
 /// The counts that the ranks share must give the factor that one machine finds for as many leaves.
 TEST(cluster_analysis, is_that_of_one_machine_however_the_rows_lie) {
   on_ranks({2, 3}, [](const communicator& comm) {
