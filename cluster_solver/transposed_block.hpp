@@ -62,7 +62,10 @@ void collect_columns(const structure<I>& s, const communicator& comm, int64_t th
     const I* counts = s.srccount + int64_t{source} * s.nloc;
     comm.recv(buffer, std::accumulate(counts, counts + s.nloc, int64_t{0}), source, tag::entries);
     const T* next = buffer;
-    for (int64_t i = 0; i < s.nloc; next += counts[i++]) append(i, next, next + counts[i], false);
+    for (int64_t i = 0; i < s.nloc; ++i) {
+      append(i, next, next + counts[i], false);
+      next += counts[i];
+    }
   };
   in_ordered_passes(s, comm, send, receive);
 }

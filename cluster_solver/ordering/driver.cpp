@@ -40,7 +40,10 @@ template <class I>
 void expand_order(const I* order, const I* vsize, int64_t groups, I* start, I* position) {
   for (int64_t g = 0; g < groups; ++g) start[order[g] + 1] = vsize[g];
   lengths_to_starts(start, groups);
-  for (int64_t g = 0; g < groups; position += vsize[g++]) std::iota(position, position + vsize[g], start[order[g]]);
+  for (int64_t g = 0; g < groups; ++g) {
+    std::iota(position, position + vsize[g], start[order[g]]);
+    position += vsize[g];
+  }
 }
 
 template <class I>

@@ -83,11 +83,12 @@ class level_structure {
   static constexpr int arrays = 8;
   static constexpr I waits = 1, has_sunk = 2;  // bits of a vertex's state
   I* array(int k) const { return &memory_[k * graph_.nvtxs]; }
-  I* queue() const { return array(1); }
+  I* queue() const { return array(1); }  // the vertices as the search found them
   I* state() const { return array(2); }
-  I* sunk() const { return array(3); }
+  I* sunk() const { return array(3); }  // in this pass, and the levels that they came from
   I* former_levels() const { return array(4); }
-  I* starts() const { return array(7); }
+  I* waiting(int turn) const { return array(5 + turn); }  // to be looked at: on this level, and on the next in turn
+  I* starts() const { return array(7); }                  // of each level in the queue
 
   bool leads_up(I v) const {
     const I* level = levels();
@@ -97,7 +98,7 @@ class level_structure {
   /// One pass. The passes before have left nothing to sink below level `top`, so only those vertices are looked at that
   /// have just sunk, or lost a neighbour above them. Returns how many have sunk.
   int64_t peel(int64_t top, weights& now) {
-    I *const level = levels(), *current = array(5), *next = array(6);
+    I *const level = levels(), *current = waiting(0), *next = waiting(1);
     int64_t next_count = 0, moved = 0;
     const auto look_at = [&](I v) {
       if ((state()[v] & waits) == 0) next[next_count++] = v;

@@ -166,8 +166,7 @@ void communicator::alltoallv(const void* sent, parts to, void* received, parts f
                     handle_);
     return;
   }
-  // All ranks meet their partners in ascending order, and the lower one of a pair sends first: nobody waits in a
-  // circle.
+  // All ranks meet their partners in ascending order, and the lower of a pair sends first: no wait goes in a circle.
   for (int r = 0; r < size_; ++r) {
     const void* given = advanced(sent, to.counts[r] > 0 ? to.starts[r] : 0, element);
     void* taken = advanced(received, from.counts[r] > 0 ? from.starts[r] : 0, element);

@@ -17,9 +17,13 @@ ORVO_BEGIN_DECLS
  *
  *   create_pattern_for_metis_omp   the graph of A + A^T, spread over the ranks as the rows are
  *   my_metis_omp                   its nested dissection: `perm` gets the position of every row, and node_weights
- *                                  (2 num_domains) the rows in each node of the tree, the leaves first and the root
- * last The following are local: parent_omp                     the elimination tree nnz_count_omp                  the
- * entries in each column of L symfct_omp                     the supernodes' row lists and the layout of the factor
+ *                                  (2 num_domains) the rows in each node of the tree, leaves first and root last
+ *
+ * The following are local:
+ *
+ *   parent_omp                     the elimination tree
+ *   nnz_count_omp                  the entries in each column of L
+ *   symfct_omp                     the supernodes' row lists and the layout of the factor
  *   nmod_omp                       how many supernodes update each one
  *   for_parallel_fct_omp           which ones do, and which ones it updates
  *   matrix2factor_omp              where in L each value of a symmetric or Hermitian matrix belongs
