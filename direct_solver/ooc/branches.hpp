@@ -12,7 +12,8 @@
 #pragma once
 
 #include "core/direct_solver/ooc/store.hpp"
-#include "direct_solver/factor/panel_step.hpp"
+#include "direct_solver/ooc/status.hpp"
+#include "direct_solver/ooc/step_gate.hpp"
 
 namespace orvo::pds {
 
@@ -53,110 +54,156 @@ struct panel_pass {
   }
 };
 
-/// What the threads of a walk share
-struct walk_cell {
-  panel_counter next_panel;
-  bool going_on = true;
-};
-
-/// One thread's walk. Of the worker it needs
-///   read_window(panels)   this thread's share of it
-///   visit(panel, pass)    returns the panel's height
-///   fail(code)            for an ooc_failure
-template <class I, class Worker>
+/// The walk, which all threads share. A step of it is the read of a window or a pass over one part. Of each thread's
+/// worker it needs
+///   read_window(panels, share, shares)
+///   has_sources(panel), has_all_sources(panel)   whether any, or all, have announced themselves
+///   visit(panel, pass)
+template <class I>
 class branch_walk {
  public:
-  branch_walk(const branch_schedule<I>& schedule, panel_store& store, bool with_u, const factor_status& status,
-              walk_cell& cell, Worker& worker, int64_t thread, int64_t team)
-      : schedule_(schedule),
-        store_(store),
-        streams_(panel_streams(with_u)),
-        status_(status),
-        cell_(cell),
-        worker_(worker),
-        thread_(thread),
-        team_(team) {}
+  /// `visits` has a zero for each panel.
+  branch_walk(const branch_schedule<I>& schedule, panel_store& store, bool with_u, factor_status& status,
+              uint32_t* visits)
+      : schedule_(schedule), store_(store), streams_(panel_streams(with_u)), status_(status), visits_(visits) {
+    begin_branch();
+  }
 
-  void run() {
-    for (int64_t stage = 0; stage < schedule_.nstages; ++stage) {
-      levels_ = {schedule_.stage_level[stage], schedule_.stage_level[stage + 1]};
-      if (levels_.empty()) continue;
-      const int64_t step = int64_t{1} << (levels_.first - 1), positions = int64_t{1} << (schedule_.tree_levels - 1);
-      for (position_ = step; position_ <= positions; position_ += step)
-        if (!take_branch()) return;
-    }
+  template <class Worker>
+  void run(Worker& worker, int64_t team) {
+    gate_.take_steps(
+        [&] {
+          if (step_ == step::read) read_shares(worker, team);
+          if (step_ == step::pass) pass_over_part(worker, team);
+          return step_ != step::end;
+        },
+        [&] { prepare_step(); });
   }
 
  private:
-  /// One thread does the step while the others wait, and all go by its note of the status: a thread that looked for
-  /// itself might see a failure that a faster one has had since, and miss the next barrier.
-  template <class Step>
-  bool agree(Step&& step) const {
-    team_barrier(team_);
-    if (thread_ == 0) {
-      step();
-      cell_.going_on = !status_.failed();
+  enum class step { read, pass, end };
+
+  // --- Within a step: all threads that have come
+
+  template <class Worker>
+  void read_shares(Worker& worker, int64_t team) {
+    for (int64_t share = draw(); share < team; share = draw()) worker.read_window(window_, share, team);
+  }
+
+  /// Each thread goes up through the panels and visits those that nobody has taken. So the lowest one that waits has
+  /// only sources that are under way.
+  template <class Worker>
+  void pass_over_part(Worker& worker, int64_t team) {
+    const bool owned = schedule_.level_owner[schedule_.at(levels_.first + level_, position_)] == 1;
+    const panel_pass pass = {window_, branch(), owned && window_.empty()};
+    if (pass.factor_now) factor_subtrees(worker, pass, team);
+    for (int64_t s = parts_[level_].first; s < parts_[level_].last; ++s)
+      if ((pass.factor_now || worker.has_sources(s)) && take(s)) worker.visit(s, pass);
+  }
+
+  /// In a postorder most panels wait for the one before them. So the threads first take long runs, far from each other,
+  /// and factor there what needs no waiting: the subtrees within the run. That leaves the separators above them.
+  template <class Worker>
+  void factor_subtrees(Worker& worker, const panel_pass& pass, int64_t team) {
+    constexpr int64_t runs_per_thread = 4;
+    const range part = parts_[level_];
+    const int64_t runs = runs_per_thread * team;
+    for (int64_t k = draw(); k < runs; k = draw()) {
+      const range run = split_remainder_first(part.size(), runs, k);
+      for (int64_t s = part.first + run.first; s < part.first + run.last; ++s)
+        if (worker.has_all_sources(s) && take(s)) worker.visit(s, pass);
     }
-    team_barrier(team_);
-    return cell_.going_on;
+  }
+
+  int64_t draw() { return orvo_pds_get_jpanel(drawn_); }
+
+  /// True for one thread in a step, and for none after a failure
+  bool take(int64_t s) const {
+    const std::atomic_ref visit(visits_[s - 1]);
+    return visit.load(std::memory_order_relaxed) != step_number_ && !status_.failed() &&
+           visit.exchange(step_number_, std::memory_order_relaxed) != step_number_;
   }
 
   std::span<const range> branch() const { return {parts_.data(), static_cast<size_t>(levels_.size())}; }
 
-  bool take_branch() {
-    const I* const numbers = schedule_.level_part + schedule_.at(levels_.first, position_);
-    for (int64_t k = 0; k < levels_.size(); ++k) parts_[k] = schedule_.panels_of(numbers[k], numbers[k]);
-    const bool placed = agree([&] {
-      for (const stream_code code : streams_)
-        if (!orvo_pds_ooc_set_branch(store_, code, branch()))
-          return worker_.fail(code == row_stream ? target_rows_missing : target_l_missing);
-    });
-    if (!placed) return false;
+  // --- Between the steps: one thread
 
-    for (range sources : schedule_.sources_below(numbers[0])) {
-      while (!sources.empty()) {
-        const range window = load_window(sources);
-        if (window.empty() || !pass_over_levels(window)) return false;
-        sources.first = window.last;
-      }
-    }
-    return pass_over_levels({1, 1});
-  }
-
-  /// Every thread comes to the same window.
-  range load_window(range sources) const {
-    for (const stream_code code : streams_) sources = orvo_pds_ooc_look_set_pnls(store_, code, sources);
-    team_barrier(team_);  // the last window is no longer in use
-    if (sources.empty())
-      worker_.fail(window_empty);
+  void prepare_step() {
+    ++step_number_;
+    drawn_.next = 0;
+    if (status_.failed())
+      step_ = step::end;
+    else if (step_ == step::read)
+      step_ = step::pass;
+    else if (level_ + 1 < levels_.size())
+      ++level_;
+    else if (!window_.empty())
+      begin_window();
     else
-      worker_.read_window(sources);
-    return sources;
+      begin_branch();
   }
 
-  /// The panels are handed out in ascending order, so the lowest one that waits has only sources that are under way.
-  bool pass_over_levels(range window) const {
-    for (int64_t k = 0; k < levels_.size(); ++k) {
-      if (!agree([&] { cell_.next_panel.next = 0; })) return false;
-      const bool owned = schedule_.level_owner[schedule_.at(levels_.first + k, position_)] == 1;
-      const panel_pass pass = {window, branch(), owned && window.empty()};
-      queue_reader queue(cell_.next_panel, parts_[k]);
-      for (int64_t s = queue.next(); s != 0 && !status_.failed(); s = queue.next()) queue.met(worker_.visit(s, pass));
-    }
+  /// False after the last position of the last stage
+  bool next_position() {
+    const int64_t stride = int64_t{1} << (levels_.first - 1);
+    position_ += stride;
+    if (!levels_.empty() && position_ <= int64_t{1} << (schedule_.tree_levels - 1)) return true;
+    do {
+      if (stages_begun_ >= schedule_.nstages) return false;
+      levels_ = {schedule_.stage_level[stages_begun_], schedule_.stage_level[stages_begun_ + 1]};
+      ++stages_begun_;
+    } while (levels_.empty());
+    position_ = int64_t{1} << (levels_.first - 1);
     return true;
   }
 
-  const branch_schedule<I>& schedule_;
+  void begin_branch() {
+    step_ = step::end;
+    if (status_.failed() || !next_position()) return;
+    const I* const numbers = schedule_.level_part + schedule_.at(levels_.first, position_);
+    for (int64_t k = 0; k < levels_.size(); ++k) parts_[k] = schedule_.panels_of(numbers[k], numbers[k]);
+    for (const stream_code code : streams_)
+      if (!orvo_pds_ooc_set_branch(store_, code, branch()))
+        return fail(code == row_stream ? target_rows_missing : target_l_missing);
+    sources_ = schedule_.sources_below(numbers[0]);
+    begin_window();
+  }
+
+  /// When no sources are left the window is empty, and the branch has its last passes.
+  void begin_window() {
+    range& left = sources_[0].empty() ? sources_[1] : sources_[0];
+    level_ = 0;
+    window_ = left;
+    step_ = step::pass;
+    if (left.empty()) return;
+    for (const stream_code code : streams_) window_ = orvo_pds_ooc_look_set_pnls(store_, code, window_);
+    if (window_.empty()) return fail(window_empty);
+    left.first = window_.last;
+    step_ = step::read;
+  }
+
+  void fail(ooc_failure code) {
+    fail_for_store(status_, code);
+    step_ = step::end;
+  }
+
+  branch_schedule<I> schedule_;
   panel_store& store_;
   std::span<const stream_code> streams_;
-  const factor_status& status_;
-  walk_cell& cell_;
-  Worker& worker_;
-  int64_t thread_, team_;
+  factor_status& status_;
+  uint32_t* visits_;  // for each panel the last step in which it was taken
 
+  step step_ = step::end;
+  uint32_t step_number_ = 1;
+  int64_t stages_begun_ = 0, position_ = 0;
   range levels_ = {1, 1};
-  int64_t position_ = 0;
   std::array<range, most_branch_levels> parts_;  // from the bottom up
+  int64_t level_ = 0;                            // which of them
+  std::array<range, 2> sources_;                 // that are still to be read
+  range window_ = {1, 1};
+
+  step_gate gate_;
+  panel_counter drawn_;
 };
 
 }  // namespace orvo::pds

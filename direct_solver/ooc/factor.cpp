@@ -41,37 +41,36 @@ void factor_alone(const ooc_problem<T, I>& p, orvo_pds_ooc_team_state<T>& shared
 template <class T, class I>
 class team_worker {
  public:
-  team_worker(const ooc_problem<T, I>& problem, orvo_pds_ooc_team_state<T>& shared, bool* assembled, int64_t thread,
-              int64_t team)
+  team_worker(const ooc_problem<T, I>& problem, orvo_pds_ooc_team_state<T>& shared, bool* assembled, int64_t thread)
       : f_(problem.factor),
         lists_(problem.lists),
         status_(shared.status),
         task_(problem, shared, thread),
-        assembled_(assembled),
-        thread_(thread),
-        team_(team) {}
+        assembled_(assembled) {}
 
-  void fail(ooc_failure code) const { fail_for_store(status_, code); }
-
-  void read_window(range panels) const {
-    f_.read_window(panels, f_.form.has_u(), thread_, team_);
+  void read_window(range panels, int64_t share, int64_t shares) const {
+    f_.read_window(panels, f_.form.has_u(), share, shares);
     task_.store_is_sound();
   }
 
-  int64_t visit(int64_t s, const panel_pass& pass) {
+  bool has_sources(int64_t s) const { return announced(s) > 0; }
+  bool has_all_sources(int64_t s) const { return announced(s) == lists_.nupd[s - 1]; }
+
+  void visit(int64_t s, const panel_pass& pass) {
     const panel_view<T, I> target = f_.find(s);
     if (!target.list.rows)
-      fail(target_rows_missing);
+      fail_for_store(status_, target_rows_missing);
     else if (!target.l)
-      fail(target_l_missing);
+      fail_for_store(status_, target_l_missing);
     else if (f_.form.has_u() && !target.u)
-      fail(target_u_missing);
+      fail_for_store(status_, target_u_missing);
     else if (update(s, target, pass) && pass.factor_now)
       task_.finish(s, target);
-    return target.height;
   }
 
  private:
+  int64_t announced(int64_t s) const { return read_flag(lists_.upd_fill[s - 1]) - lists_.upd_start[s - 1]; }
+
   /// Applies the listed sources that are in memory; the others have another pass. The last pass waits for the list to
   /// be complete. A panel that an earlier pass brings nothing is left alone.
   bool update(int64_t s, const panel_view<T, I>& target, const panel_pass& pass) {
@@ -108,7 +107,6 @@ class team_worker {
   factor_status& status_;
   panel_task<T, I> task_;
   bool* assembled_;
-  int64_t thread_, team_;
 };
 
 template <class T, class I>
@@ -127,12 +125,12 @@ branch_schedule<I> schedule_of(const ooc_problem<T, I>& p) {
 template <class T, class I>
 void factor_in_team(const ooc_problem<T, I>& p, orvo_pds_ooc_team_state<T>& shared) {
   const auto assembled = work_buffer<bool>::zeroed(p.factor.structure.num_supernodes + 1);
-  if (!assembled) return shared.status.fail(status_no_memory);
-  const branch_schedule<I> schedule = schedule_of(p);
-  walk_cell cell;
+  const auto visits = work_buffer<uint32_t>::zeroed(p.factor.structure.num_supernodes + 1);
+  if (!assembled || !visits) return shared.status.fail(status_no_memory);
+  branch_walk<I> walk(schedule_of(p), p.factor.store(), p.factor.form.has_u(), shared.status, visits.data());
   run_team(p.nthreads, [&](int64_t thread, int64_t team) {
-    team_worker<T, I> worker(p, shared, assembled.data(), thread, team);
-    branch_walk(schedule, p.factor.store(), p.factor.form.has_u(), shared.status, cell, worker, thread, team).run();
+    team_worker<T, I> worker(p, shared, assembled.data(), thread);
+    walk.run(worker, team);
   });
   if (!shared.status.failed()) shared.progress.close();
 }

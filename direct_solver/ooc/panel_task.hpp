@@ -8,22 +8,14 @@
 #pragma once
 
 #include "core/lapack/lu.hpp"
-#include "direct_solver/factor/report.hpp"
 #include "direct_solver/ooc/problem.hpp"
+#include "direct_solver/ooc/status.hpp"
 
 namespace orvo::pds {
 
-/// Of all factorizations on disk: around the reads of a panel's lists, and around the update lists. They are mostly
-/// held for less time than a thread would need to fall asleep.
-inline word_lock orvo_pds_ooc_lock_disk, orvo_pds_ooc_lock_lists;
-
-/// A failure of the store stands in a status as its code less this, until the factorization returns.
-inline constexpr int64_t store_status_shift = 1000;
-
-inline bool fail_for_store(factor_status& status, int code) {
-  status.fail(code - store_status_shift);
-  return false;
-}
+/// Around the update lists of all factorizations on disk. It is mostly held for less time than a thread would need to
+/// fall asleep.
+inline word_lock orvo_pds_ooc_lock_lists;
 
 /// Only the calling thread reports.
 class ooc_progress {
@@ -82,7 +74,7 @@ class panel_task {
       : p_(problem),
         f_(problem.factor),
         shared_(shared),
-        reports_(thread == 0),
+        thread_(thread),
         work_(problem.work_of(thread)),
         l_entries_(problem.entries_of(thread, false)),
         target_cols_(problem.tgt_cols_buf + thread * problem.max_panel_rows()),
@@ -93,14 +85,10 @@ class panel_task {
 
   /// `rows` is the place of the panel's list.
   bool assemble(int64_t s, const panel_view<T, I>& panel, I* rows) const {
-    {
-      const std::lock_guard guard(orvo_pds_ooc_lock_disk);
-      read_list(row_stream, s, panel.height, rows);
-      read_entries(s, panel, p_.a_colptr, l_entries_, {l_position_stream, l_value_index_stream, l_scale_index_stream});
-      if (f_.form.has_u())
-        read_entries(s, panel, p_.u_colptr, u_entries_,
-                     {u_position_stream, u_value_index_stream, u_scale_index_stream});
-    }
+    read_list(row_stream, s, panel.height, rows);
+    read_entries(s, panel, p_.a_colptr, l_entries_, {l_position_stream, l_value_index_stream, l_scale_index_stream});
+    if (f_.form.has_u())
+      read_entries(s, panel, p_.u_colptr, u_entries_, {u_position_stream, u_value_index_stream, u_scale_index_stream});
     if (!store_is_sound()) return false;
     std::fill_n(panel.l, panel.height * panel.width, T(0));
     copy_entries(panel, p_.a_colptr, l_entries_, f_.structure.l_col_start, panel.l);
@@ -120,11 +108,8 @@ class panel_task {
 
   bool finish(int64_t s, const panel_view<T, I>& panel) {
     const int64_t targets = p_.xtgt[s] - p_.xtgt[s - 1];
-    {
-      const std::lock_guard guard(orvo_pds_ooc_lock_disk);
-      read_list(target_stream, s, targets, target_cols_);
-      read_list(target_rows_stream, s, targets, target_nrows_);
-    }
+    read_list(target_stream, s, targets, target_cols_);
+    read_list(target_rows_stream, s, targets, target_nrows_);
     if (!store_is_sound() || !factor(panel)) return false;
     keep_pivots(panel);
     // The targets that wait find the panel in the branch, so they need not wait for the disk too.
@@ -132,7 +117,7 @@ class panel_task {
     orvo_pds_zovuvod_write_jpanel_ooc(f_.store(), l_stream, s, panel.l);
     if (f_.form.has_u()) orvo_pds_zovuvod_write_jpanel_ooc(f_.store(), u_stream, s, panel.u);
     if (!store_is_sound()) return false;
-    if (reports_) shared_.progress.tell(done_entries);
+    if (thread_ == 0) shared_.progress.tell(done_entries);
     return true;
   }
 
@@ -145,7 +130,7 @@ class panel_task {
   };
 
   void read_list(stream_code code, int64_t s, int64_t length, void* to) const {
-    orvo_pds_zovuvod_read_kpanel_ooc(f_.store(), code, s, length, length, 1, to);
+    orvo_pds_zovuvod_read_kpanel_ooc(f_.store(), code, s, length, length, 1, to, thread_);
   }
 
   void read_entries(int64_t s, const panel_view<T, I>& panel, const I* colptr, const entry_buffers<I>& to,
@@ -224,32 +209,28 @@ class panel_task {
   /// an order that the sweep allows. Returns the entries of L that are done.
   int64_t announce(int64_t s, const panel_view<T, I>& panel, int64_t targets) const {
     const update_lists<I>& lists = p_.lists;
-    int64_t done_entries;
-    {
-      const std::lock_guard guard(orvo_pds_ooc_lock_lists);
-      for (int64_t i = 0; i < targets; ++i) {
-        int64_t& fill = lists.upd_fill[f_.structure.col_super[target_cols_[i] - 1] - 1];
-        lists.upd_src_col[fill - 1] = static_cast<I>(panel.columns.first);
-        lists.upd_src_nrows[fill - 1] = target_nrows_[i];
-        publish(fill, fill + 1);
-      }
-      shared_.done_entries += panel.height * panel.width;
-      done_entries = shared_.done_entries;
-      if (shared_.fwd_vec) {
-        panel_view<const T, I> factored = f_.template outline<const T>(s);
-        factored.list = panel.list;
-        factored.l = panel.l;
-        factored.u = panel.u;
-        forward_step(shared_.forward_form, factored, {p_.rhs, f_.structure.n, 1}, shared_.fwd_vec.data());
-      }
+    const std::lock_guard guard(orvo_pds_ooc_lock_lists);
+    for (int64_t i = 0; i < targets; ++i) {
+      int64_t& fill = lists.upd_fill[f_.structure.col_super[target_cols_[i] - 1] - 1];
+      lists.upd_src_col[fill - 1] = static_cast<I>(panel.columns.first);
+      lists.upd_src_nrows[fill - 1] = target_nrows_[i];
+      publish(fill, fill + 1);
     }
-    return done_entries;
+    if (shared_.fwd_vec) {
+      panel_view<const T, I> factored = f_.template outline<const T>(s);
+      factored.list = panel.list;
+      factored.l = panel.l;
+      factored.u = panel.u;
+      forward_step(shared_.forward_form, factored, {p_.rhs, f_.structure.n, 1}, shared_.fwd_vec.data());
+    }
+    shared_.done_entries += panel.height * panel.width;
+    return shared_.done_entries;
   }
 
   const ooc_problem<T, I>& p_;
   const stored_factor<T, I>& f_;
   orvo_pds_ooc_team_state<T>& shared_;
-  bool reports_;
+  int64_t thread_;
   panel_work<T> work_;
   entry_buffers<I> l_entries_, u_entries_;
   I* target_cols_;

@@ -120,7 +120,8 @@ ORVO_API orvo_solver_status orvo_solver_analyse(const orvo_solver_matrix* a, con
                                                 orvo_solver** solver);
 /* values: in the pattern that was analysed. After a failure there is no factor, and the call may be repeated. */
 ORVO_API orvo_solver_status orvo_solver_factor(orvo_solver* solver, const void* values);
-/* b and x: nrhs columns, one after the other; they may be the same array. */
+/* b and x: nrhs columns, one after the other; they may be the same array. After DISK_ERROR the call may be repeated;
+ * it gives NOT_FACTORED if the device has lost a part of the factor. */
 ORVO_API orvo_solver_status orvo_solver_solve(orvo_solver* solver, int64_t nrhs, const void* b, void* x,
                                               const orvo_solve_options* options);
 /* Both for one right-hand side; a factor on disk is read once less. */

@@ -12,25 +12,27 @@ namespace {
 constexpr int64_t word = sizeof(int64_t);
 
 int64_t sides(const ooc_sizes& z) { return z.has_u ? 2 : 1; }
+int64_t streams(const ooc_sizes& z) { return 3 + 4 * sides(z); }
 
 int64_t block_bytes_within(int64_t budget) { return std::clamp<int64_t>(budget / 512, 256, 64 << 10); }
 
 /// All that depends neither on the team nor on the buffers
 int64_t fixed_bytes(const ooc_sizes& z, int64_t block_bytes) {
-  const int64_t streams = 3 + 4 * sides(z);
-  const int64_t store = sizeof(panel_store) + 2 * streams * block_bytes + sides(z) * z.panels;
+  const int64_t store = sizeof(panel_store) + 2 * streams(z) * block_bytes + sides(z) * z.panels;
   const int64_t stream_tables = (1 + 2 * sides(z)) * word * (z.panels + 1);
   const int64_t columns = z.n * (sides(z) * z.index_bytes + z.values_per_column * z.value_bytes);
-  const int64_t update_lists = 2 * z.updates * z.index_bytes + (2 * word + 1) * (z.panels + 1);
+  const int64_t update_lists = 2 * z.updates * z.index_bytes + 2 * word * (z.panels + 1);
+  const int64_t marks = static_cast<int64_t>(sizeof(bool) + sizeof(uint32_t)) * (z.panels + 1);  // assembled, visited
   const int64_t forward_step = z.tallest * z.value_bytes + z.widest * z.index_bytes;
-  return store + stream_tables + columns + update_lists + forward_step;
+  return store + stream_tables + columns + update_lists + marks + forward_step;
 }
 
 int64_t thread_bytes(const ooc_sizes& z) {
   const int64_t maps = word * (z.n + z.tallest);
   const int64_t targets = 2 * z.tallest * z.index_bytes;
   const int64_t entries = sides(z) * z.most_matrix_entries * (word + 2 * z.index_bytes);
-  return maps + targets + entries + z.work_values() * z.value_bytes;
+  const int64_t block_numbers = 2 * streams(z) * word;
+  return maps + targets + entries + block_numbers + z.work_values() * z.value_bytes;
 }
 
 int64_t buffer_bytes(const ooc_sizes& z, const memory_plan& plan) {

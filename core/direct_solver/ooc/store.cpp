@@ -18,6 +18,7 @@ constexpr int64_t least_write_bytes = 256 << 10;  // one call for each small pan
 constexpr int64_t least_share_bytes = 256 << 10;  // of a read that a team divides
 
 bool holds_values(int code) { return code == l_stream || code == u_stream; }
+int64_t reader_block_bytes(const panel_store& store) { return store.block_bytes / store.readers; }
 range all_panels(const panel_store& store) { return {1, store.panels + 1}; }
 
 /// A call on the file, repeated while it is interrupted. Here a test's faults come in.
@@ -56,14 +57,16 @@ bool read_bytes(panel_store& store, int64_t offset, int64_t bytes, std::byte* to
                   [&](int64_t done, int64_t count) { return store.file.read_some(offset + done, count, to + done); });
 }
 
-/// The same through the stream's two blocks: the panels ask for their lists nearly in order.
-bool read_cached(panel_store& store, panel_stream& stream, int64_t offset, int64_t bytes, std::byte* to) {
-  const int64_t size = store.block_bytes;
+/// The same through the reader's two blocks: a thread asks for the panels' lists nearly in order.
+bool read_cached(panel_store& store, panel_stream& stream, int64_t reader, int64_t offset, int64_t bytes,
+                 std::byte* to) {
+  const int64_t size = reader_block_bytes(store);
   const range wanted = {offset - stream.file_offset, offset - stream.file_offset + bytes};
   for (int64_t number = wanted.first / size; number * size < wanted.last; ++number) {
     const range block = {number * size, std::min((number + 1) * size, stream.bytes(all_panels(store)))};
-    std::byte* const kept = stream.blocks.data() + number % 2 * size;
-    int64_t& cached = stream.cached[number % 2];
+    const int64_t slot = 2 * reader + number % 2;
+    std::byte* const kept = stream.blocks.data() + slot * size;
+    int64_t& cached = stream.cached[slot];
     if (cached != number) {
       cached = -1;
       if (!read_bytes(store, stream.file_offset + block.first, block.size(), kept)) return false;
@@ -97,7 +100,9 @@ bool allocate_store(panel_store& store) {
     panel_stream& stream = store.streams[code];
     if (stream.element_bytes == 0) continue;
     stream.blocks = work_buffer<std::byte>(2 * store.block_bytes);
-    if (!stream.blocks) return false;
+    stream.cached = work_buffer<int64_t>(2 * store.readers);
+    if (!stream.blocks || !stream.cached) return false;
+    std::fill_n(stream.cached.data(), 2 * store.readers, -1);
     if (!holds_values(code)) continue;
     stream.states = work_buffer<panel_state>::zeroed(store.panels);
     if (!stream.states) return false;
@@ -137,7 +142,7 @@ bool check_late_errors(panel_store& store) {
 }
 
 bool orvo_pds_zovuvod_read_kpanel_ooc(panel_store& store, stream_code code, int64_t panel, int64_t m, int64_t ld,
-                                      int64_t ncols, void* destination) {
+                                      int64_t ncols, void* destination, int64_t reader) {
   if (store.failed()) return false;
   if (m == 0 || ncols == 0) return true;
   panel_stream& stream = store.streams[code];
@@ -147,8 +152,8 @@ bool orvo_pds_zovuvod_read_kpanel_ooc(panel_store& store, stream_code code, int6
   const int64_t first = stream.offset(panel) + stride - column;
   const int64_t extent = (ncols - 1) * stride + column;
 
-  if (m == ld && !holds_values(code) && extent <= store.block_bytes)
-    return read_cached(store, stream, first, extent, to);
+  if (m == ld && !holds_values(code) && extent <= reader_block_bytes(store))
+    return read_cached(store, stream, reader, first, extent, to);
   if (m == ld || ncols == 1) return read_bytes(store, first, extent, to);
   if (holds_values(code) && extent <= 2 * store.block_bytes) {
     if (!read_bytes(store, first, extent, stream.blocks.data())) return false;

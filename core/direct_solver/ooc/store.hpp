@@ -65,8 +65,8 @@ struct panel_stream {
 
   int64_t file_offset = 0;
   work_buffer<panel_state> states;  // of values only: space that was never written would read as zeros
-  work_buffer<std::byte> blocks;    // two blocks
-  int64_t cached[2] = {-1, -1};     // their numbers in the stream; values are never kept
+  work_buffer<std::byte> blocks;    // two blocks, which the readers of a list divide: two small ones for each
+  work_buffer<int64_t> cached;      // the numbers of those in the stream, or -1; values are never kept
 
   std::array<part, most_branch_levels> branch;
   int64_t levels = 0;
@@ -78,6 +78,7 @@ struct panel_stream {
 struct panel_store {
   int64_t panels = 0;
   int64_t block_bytes = 0;
+  int64_t readers = 1;                             // threads that may read lists at once
   std::array<panel_stream, stream_codes> streams;  // by their codes
   platform::scratch_file file;
 
@@ -100,7 +101,7 @@ struct panel_store {
 
 // --- For the owner, who has described the streams
 
-/// The store's own memory: two blocks a stream, and a byte a panel for L and for U. False without it.
+/// The store's own memory: two blocks a stream, their numbers, and a byte a panel for L and for U. False without it.
 ORVO_CORE_API bool allocate_store(panel_store& store);
 /// Makes the file and claims all its space.
 ORVO_CORE_API bool open_store(panel_store& store, const char* directory);
@@ -114,9 +115,9 @@ ORVO_CORE_API bool check_late_errors(panel_store& store);
 // --- Single panels
 
 /// The last m entries of each of a panel's ncols columns, which have ld, packed into `destination`. Calls for one
-/// stream must not overlap.
+/// stream may overlap if it is a list and they name different readers, from 0.
 ORVO_CORE_API bool orvo_pds_zovuvod_read_kpanel_ooc(panel_store& store, stream_code code, int64_t panel, int64_t m,
-                                                    int64_t ld, int64_t ncols, void* destination);
+                                                    int64_t ld, int64_t ncols, void* destination, int64_t reader = 0);
 
 /// Stores a panel of values, an empty one too. One of the branch must lie at its place and stay there: it goes out
 /// together with its neighbours, at the latest with the last one of its part. All threads may call at once.

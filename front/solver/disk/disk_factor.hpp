@@ -77,6 +77,8 @@ class disk_factor final : public factor_store<T, I> {
   /// Around every call of the layer; the second throws what the store and the record tell.
   void begin_call(pds::ooc_phase phase);
   void end_call();
+  /// The system tells only once that it has lost a write, so the factor is then given up.
+  void check_file();
 
   const problem<T, I>& problem_;
   std::string directory_;

@@ -109,7 +109,7 @@ void disk_factor<T, I>::create() {
   k.control.state.store = &k.file.store;
   k.control.c_handle = &k.tables;
 
-  k.file.describe(plan, sizeof(T), memory->block_bytes);
+  k.file.describe(plan, sizeof(T), *memory);
   k.file.create(plan, directory_.c_str());
   end_call();
 }
@@ -124,12 +124,19 @@ void disk_factor<T, I>::begin_call(pds::ooc_phase phase) {
 template <class T, class I>
 void disk_factor<T, I>::end_call() {
   pds::panel_store& store = kept_->file.store;
-  const bool sound = pds::check_late_errors(store);
   bytes_read_ += store.bytes_read.exchange(0);
   bytes_written_ += store.bytes_written.exchange(0);
   system_error_ = store.system_error;
   require(kept_->control.solver_error != pds::ooc_no_memory, ORVO_SOLVER_NO_MEMORY);
-  require(sound && kept_->control.solver_error == 0, ORVO_SOLVER_DISK_ERROR);
+  require(!store.failed() && kept_->control.solver_error == 0, ORVO_SOLVER_DISK_ERROR);
+}
+
+template <class T, class I>
+void disk_factor<T, I>::check_file() {
+  if (pds::check_late_errors(kept_->file.store)) return;
+  system_error_ = kept_->file.store.system_error;
+  kept_.reset();
+  throw failure{ORVO_SOLVER_DISK_ERROR};
 }
 
 template <class T, class I>
@@ -143,6 +150,7 @@ factor_outcome disk_factor<T, I>::factor_with(real_of<T> threshold, T* rhs, orvo
     begin_call(rhs ? pds::factor_and_solve_phase : pds::factor_phase);
     factor_outcome outcome = call_factorization(threshold, rhs, operation);
     end_call();
+    check_file();
     if (outcome.status == 0 && !pivots_are_usable()) outcome.status = -1;
     if (outcome.status != 0) kept_.reset();
     return outcome;
@@ -214,6 +222,7 @@ bool disk_factor<T, I>::pivots_are_usable() const {
 
 template <class T, class I>
 void disk_factor<T, I>::get_diagonals(T* of_matrix, T* pivots) const {
+  require(kept_ != nullptr, ORVO_SOLVER_NOT_FACTORED);
   const analysis<I>& plan = problem_.plan;
   std::ranges::copy(kept_->diag_l, pivots);
   if (problem_.scaled()) unscale_pivots(problem_, kept_->ipiv.data(), kept_->jpiv.data(), pivots);

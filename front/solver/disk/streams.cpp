@@ -68,9 +68,10 @@ int64_t first_source(const analysis<I>& plan, range slab) {
 }  // namespace
 
 template <class I>
-void factor_file::describe(const analysis<I>& plan, int64_t value_bytes, int64_t block_bytes) {
+void factor_file::describe(const analysis<I>& plan, int64_t value_bytes, const memory_plan& memory) {
   store.panels = plan.num_supernodes;
-  store.block_bytes = block_bytes;
+  store.block_bytes = memory.block_bytes;
+  store.readers = memory.threads;
   const auto add = [&](stream_code code, int64_t element_bytes, const array<int64_t>& start) {
     store.streams[code].element_bytes = element_bytes;
     store.streams[code].start = start.data();
@@ -152,9 +153,9 @@ disk_schedule<I> schedule_slabs(const analysis<I>& plan, const memory_plan& memo
   return schedule;
 }
 
-#define INSTANTIATE(I)                                                       \
-  template void factor_file::describe(const analysis<I>&, int64_t, int64_t); \
-  template bool factor_file::create(const analysis<I>&, const char*);        \
+#define INSTANTIATE(I)                                                                  \
+  template void factor_file::describe(const analysis<I>&, int64_t, const memory_plan&); \
+  template bool factor_file::create(const analysis<I>&, const char*);                   \
   template disk_schedule<I> schedule_slabs(const analysis<I>&, const memory_plan&);
 INSTANTIATE(int32_t)
 INSTANTIATE(int64_t)

@@ -14,7 +14,7 @@ struct factor_file {
 
   /// Describes the streams of a factor; there is no file yet.
   template <class I>
-  void describe(const analysis<I>& plan, int64_t value_bytes, int64_t block_bytes);
+  void describe(const analysis<I>& plan, int64_t value_bytes, const pds::memory_plan& memory);
 
   /// Makes the file and writes all streams but the values. False if the store has failed.
   template <class I>

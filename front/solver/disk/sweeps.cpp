@@ -8,6 +8,7 @@ namespace orvo::solver {
 template <class T, class I>
 void disk_factor<T, I>::substitute(pds::ooc_phase phase, int64_t columns, T* x, const orvo_solve_options& options) {
   const analysis<I>& a = problem_.plan;
+  require(kept_ != nullptr, ORVO_SOLVER_NOT_FACTORED);
   kept& k = *kept_;
   // Room for one run of each stream
   const auto run_of = [](int64_t capacity, int64_t one_panel, int64_t element_bytes) {
@@ -29,6 +30,7 @@ void disk_factor<T, I>::substitute(pds::ooc_phase phase, int64_t columns, T* x, 
 
   using layer = disk_routines<T, I>;
   begin_call(phase);
+  check_file();  // rows that were lost would send the sweeps astray
   if (form.shape == pds::factor_shape::cholesky)
     call(layer::cholesky_solve, &trans_mode, nullptr, x, work.data(), nullptr);
   else if (form.has_d())
@@ -40,6 +42,7 @@ void disk_factor<T, I>::substitute(pds::ooc_phase phase, int64_t columns, T* x, 
     call(layer::unsymmetric_lu_solve, nullptr, buffers.u.data(), &trans_mode, k.ipiv.data(), k.jpiv.data(), x,
          work.data(), nullptr);
   end_call();
+  check_file();
 }
 
 /// The columns are solved in a copy, so a failure leaves x as it was.

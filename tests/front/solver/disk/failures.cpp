@@ -40,7 +40,7 @@ TEST_F(DiskFailures, EveryFileCall) {
     for_each_scheme([&](const orvo_solver_options& options) {
       const solver_handle solver(given.description(), options);
       // Returns the number of calls that an undisturbed run makes.
-      const auto fail_each = [&](auto call, size_t files_after_failure) {
+      const auto fail_each = [&](auto call, auto after_failure) {
         for (int64_t n = 0;; ++n) {
           seam->file_calls = 0;
           seam->fail_file_call = n;
@@ -53,12 +53,25 @@ TEST_F(DiskFailures, EveryFileCall) {
           }
           EXPECT_EQ(status, ORVO_SOLVER_DISK_ERROR) << n;
           EXPECT_EQ(solver.statistics().system_error, seam->file_errno) << n;
-          EXPECT_EQ(directory.open_files().size(), files_after_failure) << n;
+          after_failure(n);
         }
       };
+      const auto expect_no_file = [&](int64_t n) { EXPECT_TRUE(directory.open_files().empty()) << n; };
+      EXPECT_GT(fail_each([&] { return solver.factor(given.values); }, expect_no_file), 20);
+
+      // A solve's first and last call ask whether the device has lost a write. Any other failure keeps the factor.
       std::vector<double> x;
-      EXPECT_GT(fail_each([&] { return solver.factor(given.values); }, 0), 20);
-      EXPECT_GT(fail_each([&] { return solver.solve(b, x, 3, unrefined()); }, 1), 2);
+      std::vector<int64_t> losses;
+      const auto factor_again_if_lost = [&](int64_t n) {
+        if (!directory.open_files().empty()) return;
+        losses.push_back(n);
+        seam->fail_file_call = -1;
+        EXPECT_EQ(solver.solve(b, x, 3, unrefined()), ORVO_SOLVER_NOT_FACTORED);
+        EXPECT_EQ(solver.factor(given.values), ORVO_SOLVER_OK);
+      };
+      const int64_t calls = fail_each([&] { return solver.solve(b, x, 3, unrefined()); }, factor_again_if_lost);
+      EXPECT_GT(calls, 3);
+      EXPECT_EQ(losses, (std::vector<int64_t>{0, calls - 1}));
       EXPECT_LT(a.backward_error(b, x), 100);
 
       seam->fail_file_call = seam->file_calls + 1;
