@@ -244,4 +244,17 @@ TEST(OnDisk, ATeamFollowsATreeOfSeparators) {
   }
 }
 
+TEST(OnDisk, ASlabThatDoesNotFitEndsTheTeam) {
+  const scratch_directory directory;
+  const caller_matrix<double> given(pivoting_grid<double>(ORVO_SOLVER_SYMMETRIC, 9));
+  const solver::problem<double, int32_t> problem = analysed(given, directory.options(600000, 3));
+  const pds::memory_plan boundless = {.slab_rows = INT64_MAX, .slab_values = INT64_MAX};
+  solver::disk_factor<double, int32_t> store(problem, solver::schedule_slabs(problem.plan, boundless));
+  EXPECT_THROW(store.factor(0), solver::failure);
+  orvo_solver_statistics figures = {};
+  store.describe(figures);
+  EXPECT_GT(figures.bytes_written, 0) << "the budget itself was refused";
+  EXPECT_TRUE(directory.open_files().empty());
+}
+
 }  // namespace
