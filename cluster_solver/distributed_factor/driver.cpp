@@ -154,8 +154,7 @@ class store_driver {
             .queue_space = queue_space_.data(),
             .l_buffer = l_buffer_.data(),
             .u_buffer = u_buffer_.data(),
-            .print_percent = call_.print_percent,
-            .frame_percent = true};
+            .print_percent = call_.print_percent};
   }
 
   const communicator comm_;

@@ -44,6 +44,11 @@ bool renew_level_comms(structure<I>& s) {
   return true;
 }
 
+template <class I>
+bool has_room_for(const structure<I>& s, const rank_pieces& pieces) {
+  return pieces.size().l <= s.l_size && pieces.size().u <= s.u_size;
+}
+
 template <class T, class I>
 pds::factor_result on_one_process(structure<I>& s, int64_t threads) {
   const work_buffer<I> queue(s.nsuper);
@@ -51,6 +56,7 @@ pds::factor_result on_one_process(structure<I>& s, int64_t threads) {
   s.level_comms[0] = s.comm;
 
   const rank_factor<T, I> factor = factor_of<T>(s, 0, 1, 1);
+  if (!has_room_for(s, factor)) return {no_memory, {}};
   const pds::factor_call<T, I> call{
       {factor.structure, form_of(s), static_cast<real_of<T>>(s.fct_aux), {}, s.snode_done},
       factor.values,
@@ -71,7 +77,7 @@ template <class T, class I>
 bool prepare_rank(structure<I>& s, const rank_map<I>& map, int64_t rank) {
   if (!renew_level_comms(s) || !is_sound(map, rank, s.nsuper) || s.num_levels != map.levels()) return false;
   const rank_factor<T, I> factor = factor_of<T>(s, rank, map.ranks, 1);
-  if (factor.size().l > s.l_size || factor.size().u > s.u_size) return false;
+  if (!has_room_for(s, factor)) return false;
   s.panel_buf_len = std::max<int64_t>(buffer_length(map, rank, factor.structure, s.full_rows != 0).l, 1);
   return orvo_cpds_f_alloc_data(s, allocation::panel_buffers, sizeof(T)) == 0;
 }

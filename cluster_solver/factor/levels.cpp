@@ -113,7 +113,7 @@ pds::factor_result factor_by_levels(const rank_call<T, I>& call, bool sum_counts
   state.job.structure.col_global_index = nullptr;  // not all ranks may have it
   std::fill_n(call.super_done, call.factor.structure.num_supernodes, I{0});
 
-  if (reports && call.frame_percent) state.progress.open();
+  if (reports) state.progress.open();
   run_team(call.threads, [&](int64_t thread, int64_t team) {
     rank_worker<T, I> me(call, state, thread, team);
     for (int64_t level = 0; level < call.map.levels(); ++level) factor_level(me, level);
@@ -121,7 +121,7 @@ pds::factor_result factor_by_levels(const rank_call<T, I>& call, bool sum_counts
   });
 
   const int64_t status = agreed_status(comm, state.status.get());
-  if (reports && call.frame_percent) state.progress.close();
+  if (reports) state.progress.close();
   if (status == 0 && call.form.has_d()) gather_pivots(comm, call.factor);
   return {status, sum_counts ? summed_on_root(comm, state.counts) : state.counts};
 }

@@ -36,7 +36,6 @@ struct rank_call {
   T *l_buffer = nullptr, *u_buffer = nullptr;  // of buffer_length
 
   bool print_percent = false;
-  bool frame_percent = false;  // also the opening and the closing line
 };
 
 /// All ranks call it together, and get the same status: 0, the factor's own (block) column where Cholesky failed, or

@@ -54,7 +54,7 @@ ORVO_API orvo_solver_status orvo_cluster_analyse(int32_t communicator, const orv
 ORVO_API orvo_solver_status orvo_cluster_factor(orvo_cluster* solver, const void* values);
 /* b and x: nrhs columns of this rank's rows, one after the other; they may be the same array.
  * Of the options, operation, step and max_iterations are supported. Single steps make a whole solve only if all
- * three have the same nrhs. */
+ * three have the same nrhs. After NO_MEMORY b is as it was. */
 ORVO_API orvo_solver_status orvo_cluster_solve(orvo_cluster* solver, int64_t nrhs, const void* b, void* x,
                                                const orvo_solve_options* options);
 /* Before MPI_Finalize. Null is allowed. */

@@ -36,7 +36,7 @@ ORVO_BEGIN_DECLS
  * machine does.
  *
  * Returns 0; the caller's row, from 1, where Cholesky failed; -1 after an unusable pivot or a stop; -2 without memory,
- * or if the map doesn't hold every panel once. */
+ * if the map doesn't hold every panel once, or if the storage is too small for this rank's pieces. */
 #define ORVO_CPDS_DECLARE_FACTOR(infix, R, C, I)                            \
   ORVO_API int32_t orvo_cpds_##infix##fct_omp_driver_real(void* structure); \
   ORVO_API int32_t orvo_cpds_##infix##fct_omp_driver_cmplx(void* structure);

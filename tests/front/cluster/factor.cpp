@@ -1,5 +1,6 @@
 // The factor on real ranks, collected and multiplied out
 // ranks: 6
+#include "front/cluster/layer_calls.hpp"
 #include "tests/support/cluster_factor.hpp"
 
 namespace orvo::cluster {
@@ -145,6 +146,40 @@ TEST(ClusterFactor, OddCalls) {
   on_ranks({-1, 2, 4, 6}, [](const communicator& comm) {
     check_odd_calls<by_store<double>>(comm);
     check_odd_calls<by_structure<double>>(comm);
+  });
+}
+
+/// No analysis gives a record a shared leaf. So every rank analyses and loads alone, and then keeps a third.
+TEST(ClusterFactor, ARecordWithASharedLeaf) {
+  on_ranks({3}, [](const communicator& comm) {
+    for (const orvo_solver_kind kind : {definite, ORVO_SOLVER_HERMITIAN, ORVO_SOLVER_GENERAL}) {
+      by_structure<double> factored(communicator(), random_grid<double>(kind, 5));
+      EXPECT_EQ(factored.factor(), ORVO_SOLVER_OK);  // for the work space
+      factored.road.load(caller_matrix<double>(factored.a).values.data());
+
+      structure<int32_t>& record = factored.road.record;
+      array<int32_t>& map = factored.road.tables.map;
+      map.resize(2 * comm.size());
+      provide(record.panel_bounds, std::ssize(map));
+      for (int r = 0; r < comm.size(); ++r) {
+        const range piece = split_even(record.nsuper, comm.size(), r);
+        pds::store_pair(record.panel_bounds, r, piece);
+        pds::store_pair(map.data(), r, {piece.first + 1, piece.last + 1});
+      }
+      pds::store_pair(record.tree_rank_ranges, 0, {0, comm.size()});
+      const value_counts start = start_of(structure_of(record), record.full_rows != 0, map[2 * comm.rank()]);
+      const auto move_to_front = [](void* values, int64_t first, int64_t size) {
+        std::shift_left(static_cast<double*>(values), static_cast<double*>(values) + size, first);
+      };
+      move_to_front(record.l_values, start.l, record.l_size);
+      move_to_front(record.u_values, start.u, record.u_size);
+      record.level_comms[0] = record.comm = comm.handle();
+      factored.job.comm = comm;
+
+      EXPECT_EQ((layer_calls<double, int32_t>::factor_with_record(&record)), 0);
+      EXPECT_EQ(root_of(factored).form, level_form::pipeline);
+      EXPECT_TRUE(factored.is_right()) << "kind " << kind;
+    }
   });
 }
 

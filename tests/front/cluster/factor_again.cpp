@@ -1,4 +1,5 @@
 // Factorizations that fail, and those that follow on the same analysis
+#include "front/cluster/layer_calls.hpp"
 #include "tests/support/cluster_factor.hpp"
 
 namespace orvo::cluster {
@@ -78,6 +79,40 @@ TYPED_TEST(ClusterFactorAgain, AStopEndsAll) {
       EXPECT_EQ(factored.factor(), ORVO_SOLVER_STOPPED);
     }
     heard = {};
+    EXPECT_TRUE(factored.factors_right());
+  });
+}
+
+TYPED_TEST(ClusterFactorAgain, RankZeroPrintsOneWholeLine) {
+  on_ranks({-1, 3}, [](const communicator& comm) {
+    TypeParam factored(comm, dominant_grid<double>(ORVO_SOLVER_POSITIVE_DEFINITE, 5), {.threads = 2});
+    factored.job.options.print_progress = 1;
+    testing::internal::CaptureStdout();
+    const orvo_solver_status status = factored.factor();
+    const std::string line = testing::internal::GetCapturedStdout();
+    EXPECT_EQ(status, ORVO_SOLVER_OK);
+    const bool whole = line.starts_with("Factored: 0% ") && line.ends_with(" 100%\n");
+    EXPECT_TRUE(comm.rank() == 0 ? whole && std::ranges::count(line, '\n') == 1 : line.empty()) << line;
+  });
+}
+
+TYPED_TEST(ClusterFactorAgain, TooLittleStorageOnOneRankIsRefused) {
+  on_ranks({-1, 2}, [](const communicator& comm) {
+    TypeParam factored(comm, dominant_grid<double>(ORVO_SOLVER_GENERAL, 4));
+    EXPECT_TRUE(factored.factors_right());
+    auto& road = factored.road;
+    if constexpr (TypeParam::with_store) {
+      // Rank 0 sizes its storage by this copy of the map.
+      if (comm.rank() == 0) --road.panel_bounds[1];
+      EXPECT_EQ(factored.factor(), ORVO_SOLVER_NO_MEMORY);
+      if (comm.rank() == 0) ++road.panel_bounds[1];
+    } else {
+      for (int64_t* size : {&road.record.l_size, &road.record.u_size}) {
+        road.load(caller_matrix<double>(factored.a).values.data());
+        if (comm.rank() == comm.size() - 1) --*size;
+        EXPECT_EQ((layer_calls<double, int32_t>::factor_with_record(&road.record)), no_memory);
+      }
+    }
     EXPECT_TRUE(factored.factors_right());
   });
 }

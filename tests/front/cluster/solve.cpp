@@ -177,12 +177,12 @@ TEST(ClusterFront, TinySystemsAndOneWithoutASolution) {
 }
 
 TEST(ClusterFront, LackOfMemoryReachesAllRanksAndLeavesB) {
-  on_ranks({2}, [](const communicator& comm) {
+  on_ranks({-1, 2}, [](const communicator& comm) {
     const sparse_system<double> a = random_grid<double>(ORVO_SOLVER_HERMITIAN, 4);
     const std::vector<double> b = random_values<double>(a.n());
     with_core core;
     for (const orvo_cluster_analysis how : analyses) {
-      for (const int victim : {0, 1}) {
+      for (int victim = 0; victim < comm.size(); ++victim) {
         const int64_t blocks = core->live_blocks;
         bool failed = true;
         for (int64_t n = 0; failed; ++n) {
