@@ -20,8 +20,9 @@ using namespace orvo::test;
 
 namespace {
 
+/// The lead is so long that a card can take its first step before its first block is due, in either schedule.
 constexpr hybrid_tuning small{
-    .nb = 8, .grain = 2, .lead = 4, .tail = 2, .block_share = 80, .lookahead = 2, .memory_share = 100};
+    .nb = 8, .grain = 2, .lead = 5, .tail = 2, .block_share = 80, .lookahead = 2, .memory_share = 100};
 
 // Each problem runs on a fresh copy of its matrix: with fixed answers of the tuner, or else by the exported name.
 
@@ -138,6 +139,13 @@ hybrid_tuning with_room(const Problem& problem, const std::vector<int64_t>& room
   return answers;
 }
 
+/// Whether a card runs a kernel however the threads are timed. LU loads its cards inside the region: while one thread
+/// does that, the others may work through the host's lead, and then the blocks rightly come back unused.
+template <class Problem>
+bool a_kernel_is_certain(const Problem&, int threads) {
+  return threads == 1 || !std::is_same_v<Problem, lu_problem<typename Problem::value>>;
+}
+
 /// Interleaved and blockwise, on 1 to 3 cards
 template <class Problem>
 void check_on_cards(Problem problem, std::initializer_list<int> teams = {1, 3, 8}) {
@@ -148,7 +156,8 @@ void check_on_cards(Problem problem, std::initializer_list<int> teams = {1, 3, 8
       with_threads team(threads);
       with_cards cards(static_cast<int>(rooms.size()));
       const hybrid_tuning answers = with_room(problem, rooms);
-      EXPECT_GT(kernels_run_by([&] { EXPECT_EQ(problem.run(&answers), 0); }), 0);
+      const int64_t kernels = kernels_run_by([&] { EXPECT_EQ(problem.run(&answers), 0); });
+      EXPECT_TRUE(kernels > 0 || !a_kernel_is_certain(problem, threads));
       problem.check();
     }
 }
@@ -191,7 +200,7 @@ TYPED_TEST_SUITE(Hybrids, precisions);
 TYPED_TEST(Hybrids, LuAndQrTallAndWide) {
   using T = TypeParam;
   check_on_cards(lu_problem<T>{general<T>(170, 149)});
-  check_on_cards(lu_problem<T>{general<T>(141, 170)}, {3});
+  check_on_cards(lu_problem<T>{general<T>(141, 170)}, {1, 3});
   check_on_cards(qr_problem<T>{general<T>(170, 149)});
   check_on_cards(qr_problem<T>{general<T>(141, 170), 5000}, {3});
 }
@@ -219,17 +228,17 @@ TEST(Hybrids, WhichProtocolAFrontTakes) {
     int64_t ncolm, memory;
     double limit;
     int64_t status;
-    range kernels;  // protocol 2 runs one, protocol 1 many
+    int protocol;  // 0: no card works
   } cases[] = {
-      {1, 4, 100, ample, 0, 0, {1, 2}},
-      {1, 5, 100, ample, 0, 0, {2, 99}},
-      {2, 2, 100, ample, 0, 0, {1, 2}},
-      {2, 3, 100, ample, 0, 0, {2, 99}},
-      {2, 8, 100, ample, 0.5, 0, {1, 2}},
-      {1, 4, 5, ample, 0, 0, {1, 2}},
-      {1, 5, 5, ample, 0, 0, {0, 1}},
-      {1, 8, 100, scarce, 0.5, ORVO_AO_NO_MEMORY, {0, 1}},
-      {1, 2, 100, scarce, 0, ORVO_AO_NO_MEMORY, {0, 1}},
+      {1, 4, 100, ample, 0, 0, 2},
+      {1, 5, 100, ample, 0, 0, 1},
+      {2, 2, 100, ample, 0, 0, 2},
+      {2, 3, 100, ample, 0, 0, 1},
+      {2, 8, 100, ample, 0.5, 0, 2},
+      {1, 4, 5, ample, 0, 0, 2},
+      {1, 5, 5, ample, 0, 0, 0},
+      {1, 8, 100, scarce, 0.5, ORVO_AO_NO_MEMORY, 0},
+      {1, 2, 100, scarce, 0, ORVO_AO_NO_MEMORY, 0},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
@@ -238,7 +247,13 @@ TEST(Hybrids, WhichProtocolAFrontTakes) {
     orvo_offload_seam.card[1].memory = c.memory;
     orvo_offload_seam.resource_limit = c.limit;
     front_problem<double> front{front_form::scaled, c.ncolm, dominant<double>(149, false)};
-    EXPECT_TRUE(c.kernels.holds(kernels_run_by([&] { EXPECT_EQ(front.run(&small), c.status); })));
+    // Only the one kernel of protocol 2 stores flags, and each of these counts as an operation.
+    cards->fail_kind = orvo_card_operation::kernel;
+    cards->fail_number = -1;
+    orvo_offload_counted.operations = 0;
+    const int64_t kernels = kernels_run_by([&] { EXPECT_EQ(front.run(&small), c.status); });
+    EXPECT_EQ(kernels > 0, c.protocol != 0);
+    EXPECT_EQ(orvo_offload_counted.operations > kernels, c.protocol == 2);
     if (c.status == 0)
       front.check();
     else
@@ -320,11 +335,14 @@ TYPED_TEST(Hybrids, ExportedNamesWithLittleToDo) {
 }
 
 TEST(Hybrids, LuWithTheRealTuner) {
-  with_threads team(8);
   with_cards cards(1);
   lu_problem<double> lu{general<double>(800, 800)};
-  EXPECT_GT(kernels_run_by([&] { EXPECT_EQ(lu.run(nullptr), 0); }), 0);
-  lu.check();
+  for (const int threads : {1, 8}) {
+    with_threads team(threads);
+    const int64_t kernels = kernels_run_by([&] { EXPECT_EQ(lu.run(nullptr), 0); });
+    EXPECT_TRUE(kernels > 0 || !a_kernel_is_certain(lu, threads));
+    lu.check();
+  }
 }
 
 TEST(Hybrids, QueriesAndIllegalArguments) {
