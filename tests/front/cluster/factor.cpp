@@ -100,27 +100,38 @@ TEST(ClusterFactor, EveryCopy) {
   });
 }
 
+/// The ordering doesn't divide a part of up to 200 nodes, so a small grid leaves the lower levels of a tree empty.
 TEST(ClusterFactor, OddTrees) {
+  constexpr int64_t undivided_halves = 5;
   const struct {
     const char* name;
     int ranks;
     road_settings settings;
+    int64_t side = 11;
   } trees[] = {{"quarters", 2, {.threads = 4}},
+               {"empty quarters", 2, {.threads = 4}, undivided_halves},
                {"quarters of two, and an idle thread", 2, {.threads = 9}},
                {"a local piece on level 2", 2, {.threads = 2, .leaves = 8}},
-               {"eight leaves a rank", 2, {.threads = 4, .leaves = 16}},
-               {"too few leaves for quarters", 2, {.threads = 4, .leaves = 4}},
-               {"one shared leaf", 2, {.threads = 2, .leaves = 1}},
-               {"a shared leaf and a lone one", 3, {.leaves = 2}},
-               {"one rank", 1, {.threads = 2, .leaves = 4}},
+               {"eight leaves a rank", 2, {.threads = 4, .leaves = 16}, 14},
+               {"too few leaves for quarters", 2, {.threads = 4, .leaves = 4}, 9},
+               {"one shared leaf", 2, {.threads = 2, .leaves = 1}, 6},
+               {"a shared leaf and a lone one", 3, {.leaves = 2}, 6},
+               {"one rank", 1, {.threads = 2, .leaves = 4}, 9},
                {"five ranks", 5, {}},
+               {"five ranks without leaves", 5, {}, undivided_halves},
                {"six ranks", 6, {.threads = 2}}};
   const with_awkward_messages awkward;
   for (const auto& tree : trees)
     on_ranks({tree.ranks}, [&](const communicator& comm) {
       SCOPED_TRACE(tree.name);
-      for (const orvo_solver_kind kind : {ORVO_SOLVER_HERMITIAN, ORVO_SOLVER_GENERAL})
-        EXPECT_TRUE(by_store<double>(comm, random_grid<double>(kind, 5), tree.settings).factors_right());
+      for (const orvo_solver_kind kind : {ORVO_SOLVER_HERMITIAN, ORVO_SOLVER_GENERAL}) {
+        road_settings settings = tree.settings;
+        settings.no_matching = kind == ORVO_SOLVER_HERMITIAN;  // a matched pair would be one node
+        by_store<double> factored(comm, random_grid<double>(kind, tree.side), settings);
+        EXPECT_TRUE(factored.factors_right());
+        const level_plan leaves = plan_level(factored.map(), comm.rank(), 0);
+        EXPECT_EQ(leaves.form == level_form::skipped, tree.side == undivided_halves);
+      }
     });
 }
 
