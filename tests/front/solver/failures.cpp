@@ -132,6 +132,28 @@ TEST_P(Failures, EveryAllocation) {
   }
 }
 
+/// The complex iteration runs in the layer, which calls back for each solve.
+TEST_P(Failures, EveryAllocationOfASolveWithChangedValues) {
+  using T = std::complex<double>;
+  sparse_system<T> a = dominant_grid<T>(ORVO_SOLVER_GENERAL, 3);
+  const solver_handle solver(caller_matrix<T>(a).description(), on(2));
+  ASSERT_EQ(solver.factor(caller_matrix<T>(a).values), ORVO_SOLVER_OK);
+  a.set(0, 0, 1.1 * a.at(0, 0));
+  const caller_matrix<T> changed(a);
+  orvo_solve_options options = {};
+  options.changed_values = changed.values.data();
+  const std::vector<T> b = random_values<T>(a.n());
+  std::vector<T> x;
+  orvo_solver_status status = solver.solve(b, x, 1, options);  // what the solver keeps, it takes here
+  with_failing_allocations([&] { status = solver.solve(b, x, 1, options); },
+                           [&](int64_t n) {
+                             if (status == ORVO_SOLVER_NO_MEMORY) return;
+                             ASSERT_EQ(status, ORVO_SOLVER_OK) << n;
+                             EXPECT_LT(a.backward_error(b, x), 1e5) << n;
+                           });
+  EXPECT_EQ(status, ORVO_SOLVER_OK);
+}
+
 TEST_P(Failures, SolversInsideARegionGetShortTeams) {
   const sparse_system<double> a = dominant_grid<double>(ORVO_SOLVER_SYMMETRIC, 8);
   open_region(2, [&](int64_t, int64_t) {

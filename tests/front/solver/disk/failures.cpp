@@ -101,6 +101,12 @@ TEST_F(DiskFailures, EveryAllocation) {
         ASSERT_GT(core->allocations, n);
       }
       EXPECT_LT(a.backward_error(b, x), 100);
+
+      orvo_solver_status status;
+      with_failing_allocations(
+          [&] { status = solver.solve(b, x, 1, once); },
+          [&](int64_t n) { EXPECT_EQ(status, core->allocations > n ? ORVO_SOLVER_NO_MEMORY : ORVO_SOLVER_OK) << n; });
+      EXPECT_LT(a.backward_error(b, x), 100);
     });
   }
 }

@@ -122,6 +122,14 @@ TEST(OnDisk, AFusedSolveReadsLessAndIsRefinedAndNewValuesAreFactored) {
   EXPECT_EQ(solver.statistics().positive_pivots, a.n() - a.n() / 4);
   EXPECT_LT(solver.statistics().bytes_read, apart.bytes_read - 4 * apart.factor_entries);
 
+  // Only a solve that begins with the forward step can be fused.
+  const orvo_solve_options backward = unrefined(ORVO_SOLVER_PLAIN, ORVO_SOLVER_BACKWARD);
+  std::vector<double> expected;
+  ASSERT_EQ(solver.solve(b, expected, 1, backward), ORVO_SOLVER_OK);
+  ASSERT_EQ(orvo_solver_factor_and_solve(solver.get(), changed.values.data(), b.data(), x.data(), &backward),
+            ORVO_SOLVER_OK);
+  EXPECT_EQ(x, expected);
+
   // One raised pivot makes refinement necessary.
   a.set(0, 0, 1590);
   a.set(0, 1, 0);
