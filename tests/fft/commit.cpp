@@ -170,6 +170,11 @@ TEST(Blessing, FillsATableOnlyOnce) {
   orvo_dft_bless_node_omp(&node);
   const with_threads threads(5);
   EXPECT_EQ(table.get_max_threads(), 5);
+  table.set_dynamic(1);
+  EXPECT_EQ(table.get_dynamic(), 1);
+  EXPECT_EQ(table.get_ncpus(), orvo_serv_get_ncpus());
+  EXPECT_EQ(table.get_ncorespercpu(), orvo_serv_get_ncorespercpu());
+  EXPECT_EQ(table.get_thread_layer(), 0);
   EXPECT_EQ(table.reserved, &node);
   table.barrier = nullptr;
   orvo_dft_bless_node_omp(&node);

@@ -33,8 +33,9 @@ std::vector<int64_t> order;
 void append(void* item, void*, void*, void* last) {
   if (last == &order) order.push_back(reinterpret_cast<intptr_t>(item));
 }
+template <auto Ordered>
 void note_in_order(int64_t item, int64_t, int64_t, void*) {
-  orvo_vsl_serv_threader_ordered(reinterpret_cast<void*>(item), nullptr, nullptr, &order, append);
+  Ordered(reinterpret_cast<void*>(item), nullptr, nullptr, &order, append);
 }
 
 }  // namespace
@@ -53,18 +54,20 @@ TEST(loop_threaders, every_item_once_in_blocks) {
       EXPECT_EQ(r.blocks(), blocks);
       EXPECT_EQ(r.calls, n);
     }
+  EXPECT_EQ(orvo_vsl_serv_threader_get_num_threads_limit(), 4);
   EXPECT_EQ(orvo_df_serv_threader_get_num_threads_limit(), 4);
 }
 
 TEST(loop_threaders, sections_call_once_a_thread) {
   const with_threads budget(8);
-  for (const auto& [max_threads, threads] : {std::pair{3, 3}, {0, 8}, {-1, 8}}) {
-    record r;
-    orvo_df_serv_threader_sections(max_threads, &r, note);
-    EXPECT_EQ(r.calls, threads);
-    EXPECT_EQ(r.threads, threads);
-    for (int t = 0; t < threads; ++t) EXPECT_EQ(r.thread[t], t);
-  }
+  for (const auto sections : {orvo_vsl_serv_threader_sections, orvo_df_serv_threader_sections})
+    for (const auto& [max_threads, threads] : {std::pair{3, 3}, {0, 8}, {-1, 8}}) {
+      record r;
+      sections(max_threads, &r, note);
+      EXPECT_EQ(r.calls, threads);
+      EXPECT_EQ(r.threads, threads);
+      for (int t = 0; t < threads; ++t) EXPECT_EQ(r.thread[t], t);
+    }
 }
 
 TEST(loop_threaders, ordered_blocks_run_in_the_order_of_the_items) {
@@ -72,7 +75,10 @@ TEST(loop_threaders, ordered_blocks_run_in_the_order_of_the_items) {
   for (int i = 0; i < 100; ++i) expected[i] = i;
   const auto run = [&] {
     order.clear();
-    orvo_vsl_serv_threader_for_ordered(100, 0, nullptr, note_in_order);
+    orvo_vsl_serv_threader_for_ordered(100, 0, nullptr, note_in_order<orvo_vsl_serv_threader_ordered>);
+    EXPECT_EQ(order, expected);
+    order.clear();
+    orvo_df_serv_threader_for_ordered(100, 0, nullptr, note_in_order<orvo_df_serv_threader_ordered>);
     EXPECT_EQ(order, expected);
   };
   for (const int threads : {1, 4}) {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "orvo/serv.h"
+#include "orvo/threaders.h"
 #include "services/team.hpp"
 #include "services/topology.hpp"
 #include "tests/support/process.hpp"
@@ -117,6 +118,22 @@ TEST(thread_settings, own_count_of_a_thread_wins_over_everything) {
     return seen;
   });
   EXPECT_EQ(answer, (std::array{0, 6, 20, 20, 1, 2}));
+}
+
+TEST(thread_settings, questions_about_the_machine_and_the_region) {
+  const auto answer = in_process({}, [] {
+    orvo_serv_get_ncpus();
+    orvo_topology = {.logical = 48, .cores = 24, .cpus = 3, .cores_per_cpu = 8, .ht = 1};
+    int32_t inside = 0;
+    orvo::open_region(2, [&](int64_t thread, int64_t) {
+      if (thread == 1) inside = orvo_serv_omp_in_parallel();
+    });
+    return std::array{orvo_serv_get_nlogicalcores(), orvo_serv_get_ncpus(),
+                      orvo_serv_get_ncorespercpu(),  orvo_serv_get_ht(),
+                      orvo_serv_omp_in_parallel(),   inside};
+  });
+  EXPECT_EQ(answer, (std::array{48, 3, 8, 1, 0, 1}));
+  EXPECT_EQ(orvo_vml_serv_openmp_get_num_procs(), omp_get_num_procs());
 }
 
 TEST(thread_settings, a_hundred_threads_ask_first) {

@@ -4,6 +4,7 @@
 
 #include <mutex>
 #include <set>
+#include <tuple>
 #include <vector>
 
 #include "orvo/threaders.h"
@@ -61,6 +62,27 @@ int32_t negate(int32_t m, const double* a, double* r) {
     EXPECT_EQ(own.input, whole);
   }
   return 11;
+}
+
+/// Another vector or another scalar for each position
+template <class T>
+T argument_at(int position) {
+  if constexpr (std::is_pointer_v<T>) {
+    static std::remove_cvref_t<std::remove_pointer_t<T>> vectors[8];
+    return vectors + position;
+  } else {
+    return T(position);
+  }
+}
+
+/// `Arguments` are those of the threader's kernel.
+template <class... Arguments, class Threader>
+bool hands_on_its_arguments(Threader threader, void (*)(Arguments...)) {
+  static std::tuple<Arguments...> given;
+  int position = 0;
+  given = {argument_at<Arguments>(position++)...};
+  const auto kernel = [](int32_t m, Arguments... seen) -> int32_t { return std::tuple(seen...) == given ? m : 0; };
+  return std::apply([&](Arguments... each) { return threader(kernel, 1, each..., 2, nullptr); }, given) == 1;
 }
 
 }  // namespace
@@ -156,6 +178,15 @@ TEST(vml_threaders, every_shape_of_kernel) {
         n, a.data(), b.data() + n, 2, 3, 4, 5, r.data(), 1, module);
     expect_all(r, [](float i) { return 2 * i + 3 - (4 * (i + n) + 5); });
   }
+}
+
+TEST(vml_threaders, every_name_hands_on_its_arguments_in_order) {
+#define CHECK(name, shape, A, R)                                                                                     \
+  EXPECT_TRUE(                                                                                                       \
+      hands_on_its_arguments(orvo_vml_serv_threader_##name, static_cast<void (*)(ORVO_VML_##shape(A, R))>(nullptr))) \
+      << #name;
+  ORVO_FOR_EACH_VML_THREADER(CHECK)
+#undef CHECK
 }
 
 TEST(vml_threaders, threads_that_the_cost_is_worth) {
