@@ -80,7 +80,7 @@ template <class... Arguments, class Threader>
 bool hands_on_its_arguments(Threader threader, void (*)(Arguments...)) {
   static std::tuple<Arguments...> given;
   int position = 0;
-  given = {argument_at<Arguments>(position++)...};
+  std::apply([&](Arguments&... each) { ((each = argument_at<Arguments>(position++)), ...); }, given);
   const auto kernel = [](int32_t m, Arguments... seen) -> int32_t { return std::tuple(seen...) == given ? m : 0; };
   return std::apply([&](Arguments... each) { return threader(kernel, 1, each..., 2, nullptr); }, given) == 1;
 }
