@@ -37,7 +37,9 @@ void compare_solves(const std::string& what, const grid_matrix<T>& a, own_solver
   };
   const bool gains_by_threads = threads > 1 && time_on(threads) < time_on(1);
   set_peer_blas_threads(gains_by_threads ? threads : 1);
-  const comparison c = compare([&] { ours.solve(nrhs, b.data(), x.data()); }, theirs, 0.5, nrhs == 1 ? 0.02 : 0);
+  // The threads of the peer's BLAS spin for a tenth of a second after its last call, on cores that our team needs.
+  const double settle = gains_by_threads ? 0.2 : 0.02;
+  const comparison c = compare([&] { ours.solve(nrhs, b.data(), x.data()); }, theirs, 0.5, settle);
 
   // L serves both sweeps of a symmetric matrix.
   const double floor = reading_time(ours.statistics().factor_entries * sizeof(T), a.one_triangle() ? 2 : 1, threads);
