@@ -4,7 +4,7 @@
 
 #include <immintrin.h>
 
-#include "core/blas/pack.hpp"
+#include "core/blas/gemm/pack.hpp"
 
 namespace orvo {
 

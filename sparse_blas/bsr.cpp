@@ -2,7 +2,7 @@
 #include "sparse_blas/bsr.hpp"
 
 #include "core/spblas/bsr.hpp"
-#include "core/spblas/csr.hpp"
+#include "core/spblas/csr/csr.hpp"
 #include "sparse_blas/descriptor.hpp"
 #include "sparse_blas/drivers.hpp"
 #include "sparse_blas/exports.hpp"

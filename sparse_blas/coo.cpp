@@ -2,8 +2,8 @@
 #include "sparse_blas/coo.hpp"
 
 #include "core/spblas/coo.hpp"
-#include "core/spblas/csr.hpp"
-#include "sparse_blas/csr.hpp"
+#include "core/spblas/csr/csr.hpp"
+#include "sparse_blas/csr/csr.hpp"
 #include "sparse_blas/descriptor.hpp"
 #include "sparse_blas/drivers.hpp"
 #include "sparse_blas/exports.hpp"

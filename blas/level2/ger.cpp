@@ -3,7 +3,7 @@
 #include "blas/level2/helping_team.hpp"
 #include "blas/level2/level2.hpp"
 #include "blas/level2/plan.hpp"
-#include "core/blas/gemmger.hpp"
+#include "core/blas/gemm/gemmger.hpp"
 #include "core/blas/level2.hpp"
 #include "core/vector_part.hpp"
 #include "orvo/blas.h"

@@ -6,7 +6,7 @@
 #include <atomic>
 #include <new>
 
-#include "core/blas/gemm_services.hpp"
+#include "core/blas/gemm/gemm_services.hpp"
 #include "services/team.hpp"
 
 /// A call as its host describes it, or a thread's part of it. Operations that work in place on B leave C empty.

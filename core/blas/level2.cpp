@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "core/blas/gemm/pack.hpp"
 #include "core/blas/level1.hpp"
 #include "core/blas/openblas.hpp"
-#include "core/blas/pack.hpp"
 #include "core/prefetch.hpp"
 #include "core/vector_part.hpp"
 

@@ -1,7 +1,7 @@
 // What one thread of a team computes of an operation with a symmetric or triangular matrix
+#include "core/blas/gemm/pack.hpp"
 #include "core/blas/level1.hpp"
 #include "core/blas/level2.hpp"
-#include "core/blas/pack.hpp"
 #include "core/prefetch.hpp"
 #include "core/vector_part.hpp"
 

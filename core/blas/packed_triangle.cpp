@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/blas/gemmger.hpp"
+#include "core/blas/gemm/gemmger.hpp"
 #include "core/blas/openblas.hpp"
 #include "core/blas/refused.hpp"
 #include "core/serv/services.hpp"

@@ -6,8 +6,8 @@
 // solves, which cross those rows, are divided by columns.
 #include "core/lapack/lu.hpp"
 
+#include "core/blas/gemm/pack.hpp"
 #include "core/blas/level1.hpp"
-#include "core/blas/pack.hpp"
 #include "core/lapack/routines.hpp"
 #include "core/lapack/team/lu_panel.hpp"
 

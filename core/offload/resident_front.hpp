@@ -12,7 +12,7 @@
 #pragma once
 
 #include "core/lapack/basics.hpp"
-#include "core/lapack/packed_front.hpp"
+#include "core/lapack/cholesky/packed_front.hpp"
 
 namespace orvo {
 

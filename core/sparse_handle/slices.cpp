@@ -2,7 +2,7 @@
 
 #include "core/prefetch.hpp"
 #include "core/sparse_handle/handle.hpp"
-#include "core/spblas/csr.hpp"
+#include "core/spblas/csr/csr.hpp"
 
 namespace orvo::handles {
 namespace {

@@ -1,6 +1,6 @@
 #include "core/spblas/bsr.hpp"
 
-#include "core/blas/pack.hpp"
+#include "core/blas/gemm/pack.hpp"
 #include "core/prefetch.hpp"
 #include "core/spblas/panels.hpp"
 

@@ -5,7 +5,7 @@
 #include <type_traits>
 #include <utility>
 
-#include "core/blas/pack.hpp"
+#include "core/blas/gemm/pack.hpp"
 #include "core/streaming.hpp"
 
 namespace orvo {

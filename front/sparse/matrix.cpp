@@ -1,5 +1,5 @@
 // A handle around a user's arrays, which are checked here once and trusted from then on.
-#include "core/spblas/csr.hpp"
+#include "core/spblas/csr/csr.hpp"
 #include "front/sparse/layer.hpp"
 
 namespace orvo::handles {

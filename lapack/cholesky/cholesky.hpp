@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/blas/refused.hpp"
-#include "core/lapack/packed_front.hpp"
+#include "core/lapack/cholesky/packed_front.hpp"
 
 /// A = U^H U or L L^H; returns the info.
 template <class T>

@@ -3,7 +3,7 @@
 //     F            F  the leading square, factored first by this routine itself, on all threads if it is large
 //     s d          s  solved with the diagonal square above it, after the updates from the squares on its left
 //     s s d        d  factored, after those updates
-#include "core/lapack/cholesky.hpp"
+#include "core/lapack/cholesky/cholesky.hpp"
 #include "core/lapack/schedule/tile_graph.hpp"
 #include "lapack/cholesky/cholesky.hpp"
 #include "lapack/cholesky/tiled_matrix.hpp"

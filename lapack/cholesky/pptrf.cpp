@@ -10,8 +10,8 @@
 #include "blas/level3/level3.hpp"
 #include "core/blas/level1.hpp"
 #include "core/blas/level3.hpp"
-#include "core/lapack/cholesky.hpp"
-#include "core/lapack/packed.hpp"
+#include "core/lapack/cholesky/cholesky.hpp"
+#include "core/lapack/cholesky/packed.hpp"
 #include "lapack/frame.hpp"
 
 using namespace orvo;

@@ -3,7 +3,7 @@
 // the matrix-matrix kernels; without, it substitutes with the packed columns themselves.
 #include "core/blas/level1.hpp"
 #include "core/blas/level3.hpp"
-#include "core/lapack/packed.hpp"
+#include "core/lapack/cholesky/packed.hpp"
 #include "core/lapack/solves.hpp"
 #include "lapack/frame.hpp"
 

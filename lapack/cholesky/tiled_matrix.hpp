@@ -3,7 +3,7 @@
 
 #include "core/blas/level3.hpp"
 #include "core/lapack/basics.hpp"
-#include "core/lapack/cholesky.hpp"
+#include "core/lapack/cholesky/cholesky.hpp"
 #include "core/lapack/schedule/tile_graph.hpp"
 #include "orvo/lapack.h"
 

@@ -1,6 +1,6 @@
 // Copies a block of a packed triangle from or to full storage: as it is in strips of columns, transposed in tiles that
 // pass through the stack.
-#include "core/lapack/packed.hpp"
+#include "core/lapack/cholesky/packed.hpp"
 #include "core/transpose/omatcopy2.hpp"
 #include "lapack/frame.hpp"
 

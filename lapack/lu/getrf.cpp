@@ -4,7 +4,7 @@
 //   tall                       one panel, whose rows all threads divide
 //   otherwise                  teams on a panel graph (team_loop.cpp)
 //   without memory for that    the look-ahead scheme (getrf_lookahead.cpp); without pivoting, the sequential kernel
-#include "core/blas/gemm_services.hpp"
+#include "core/blas/gemm/gemm_services.hpp"
 #include "core/lapack/team/lu_panel.hpp"
 #include "lapack/frame.hpp"
 #include "lapack/lu/lu.hpp"

@@ -2,7 +2,7 @@
 // answers, so that small matrices reach the cards.
 #pragma once
 
-#include "core/lapack/packed_front.hpp"
+#include "core/lapack/cholesky/packed_front.hpp"
 #include "lapack/offload/services/tuner.hpp"
 
 template <class T>

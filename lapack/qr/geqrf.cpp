@@ -2,8 +2,8 @@
 // teams on a panel graph (geqrf_region.cpp). gelqf, A = L Q, has no threads.
 #include <numeric>
 
-#include "core/blas/gemm_services.hpp"
-#include "core/lapack/qr.hpp"
+#include "core/blas/gemm/gemm_services.hpp"
+#include "core/lapack/qr/qr.hpp"
 #include "lapack/frame.hpp"
 #include "lapack/qr/factor.hpp"
 

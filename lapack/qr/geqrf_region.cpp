@@ -1,7 +1,7 @@
 // The QR factorization by teams on a panel graph. The calling thread factors the first panel. Then teams take tasks:
 // they apply the reflectors of a factored panel to later ones, and factor each panel as soon as it is up to date, while
 // the other teams go on with the updates. The members of a team divide the rows.
-#include "core/lapack/qr.hpp"
+#include "core/lapack/qr/qr.hpp"
 #include "core/lapack/schedule/panel_widths.hpp"
 #include "core/lapack/team/product.hpp"
 #include "lapack/frame.hpp"

@@ -1,6 +1,6 @@
 // The QR, QL and LQ factorizations of panels: few reflectors, whose length the threads divide. All four routines run
 // the same steps (core/lapack/team/reflector_steps.cpp), with other teams and other places for the partial products.
-#include "core/lapack/qr.hpp"
+#include "core/lapack/qr/qr.hpp"
 #include "lapack/frame.hpp"
 #include "lapack/qr/factor.hpp"
 #include "lapack/qr/panel_plan.hpp"

@@ -2,7 +2,7 @@
 // the end of the name (qr for orgqr and ungqr); the result is the info.
 #pragma once
 
-#include "core/lapack/q.hpp"
+#include "core/lapack/qr/q.hpp"
 
 /// orgqr, orglq, orgql, orgrq
 template <class T>

@@ -10,8 +10,8 @@
 #pragma once
 
 #include "core/lapack/basics.hpp"
-#include "core/lapack/q.hpp"
-#include "core/lapack/reflectors.hpp"
+#include "core/lapack/qr/q.hpp"
+#include "core/lapack/qr/reflectors.hpp"
 
 namespace orvo {
 

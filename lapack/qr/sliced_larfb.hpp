@@ -1,7 +1,7 @@
 // One block reflector on all threads
 #pragma once
 
-#include "core/lapack/reflectors.hpp"
+#include "core/lapack/qr/reflectors.hpp"
 #include "lapack/frame.hpp"
 
 namespace orvo {

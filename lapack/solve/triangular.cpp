@@ -1,6 +1,6 @@
 // Solves with a triangular matrix in band or packed storage. A zero on the diagonal is looked for before B is touched.
 #include "core/blas/packed_triangle.hpp"
-#include "core/lapack/packed.hpp"
+#include "core/lapack/cholesky/packed.hpp"
 #include "lapack/solve/column_slices.hpp"
 
 using namespace orvo;

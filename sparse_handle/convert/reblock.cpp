@@ -3,7 +3,7 @@
 
 #include "core/sparse_handle/blocks.hpp"
 #include "core/sparse_handle/sort.hpp"
-#include "core/spblas/csr.hpp"
+#include "core/spblas/csr/csr.hpp"
 #include "core/spblas/sparse_rows.hpp"
 #include "sparse_handle/convert/transpose.hpp"
 #include "sparse_handle/team.hpp"

@@ -2,7 +2,7 @@
 
 #include "core/sparse_handle/slices.hpp"
 #include "core/spblas/bsr.hpp"
-#include "core/spblas/csr.hpp"
+#include "core/spblas/csr/csr.hpp"
 
 namespace orvo::handles {
 namespace {

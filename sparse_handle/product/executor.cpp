@@ -1,7 +1,7 @@
 // y = alpha op(A) x + beta y for one vector (mv) and for several (mm), and the paths that they take without a hint.
 #include "sparse_blas/bsr.hpp"
 #include "sparse_blas/coo.hpp"
-#include "sparse_blas/csr.hpp"
+#include "sparse_blas/csr/csr.hpp"
 #include "sparse_handle/product/drivers.hpp"
 
 namespace orvo::handles {

@@ -1,5 +1,5 @@
 // The optimize steps of products, each below the kernels that it stores.
-#include "sparse_blas/csr.hpp"
+#include "sparse_blas/csr/csr.hpp"
 #include "sparse_handle/product/partition.hpp"
 #include "sparse_handle/sort_rows.hpp"
 

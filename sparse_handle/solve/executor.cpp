@@ -2,7 +2,7 @@
 #include "core/sparse_handle/solve_rows.hpp"
 #include "sparse_blas/bsr.hpp"
 #include "sparse_blas/coo.hpp"
-#include "sparse_blas/csr.hpp"
+#include "sparse_blas/csr/csr.hpp"
 #include "sparse_handle/solve/description.hpp"
 
 namespace orvo::handles {

@@ -3,7 +3,7 @@
 #include "blas/level3/gemm/gemm.hpp"
 #include "blas/level3/shared_panel.hpp"
 #include "blas/level3/split.hpp"
-#include "core/blas/gemmger.hpp"
+#include "core/blas/gemm/gemmger.hpp"
 #include "core/blas/level3.hpp"
 #include "core/serv/work_buffer.hpp"
 #include "orvo/serv.h"

@@ -5,7 +5,7 @@
 #include <functional>
 
 #include "blas/level3/gemm/gemm_call.hpp"
-#include "core/blas/gemm_services_v1.hpp"
+#include "core/blas/gemm/gemm_services_v1.hpp"
 #include "services/split.hpp"
 
 /// How a team divides one product. `run` is called by every thread; those from number `threads` on have no share, but

@@ -3,7 +3,7 @@
 #include "blas/level3/level3.hpp"
 #include "blas/level3/offload/offer.hpp"
 #include "blas/level3/one_sided/one_sided.hpp"
-#include "core/blas/gemmger.hpp"
+#include "core/blas/gemm/gemmger.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/refused.hpp"
 #include "core/serv/processor_codes.hpp"

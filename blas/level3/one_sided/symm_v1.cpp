@@ -1,7 +1,7 @@
 #include "blas/level3/drivers_v1_plan.hpp"
 
 #include "blas/level3/drivers_v1.hpp"
-#include "core/blas/gemmger.hpp"
+#include "core/blas/gemm/gemmger.hpp"
 #include "core/blas/level3.hpp"
 #include "orvo/serv.h"
 #include "services/team.hpp"

@@ -1,7 +1,7 @@
 #include "blas/level3/one_sided/triangular.hpp"
 
 #include "blas/level3/offload/offer.hpp"
-#include "core/blas/gemmger.hpp"
+#include "core/blas/gemm/gemmger.hpp"
 #include "core/blas/refused.hpp"
 #include "orvo/serv.h"
 

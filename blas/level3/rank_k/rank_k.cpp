@@ -4,7 +4,7 @@
 #include "blas/level3/drivers_v1.hpp"
 #include "blas/level3/level3.hpp"
 #include "blas/level3/rank_k/rank_k_plan.hpp"
-#include "core/blas/gemmt.hpp"
+#include "core/blas/gemm/gemmt.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/refused.hpp"
 #include "orvo/blas.h"

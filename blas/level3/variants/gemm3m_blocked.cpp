@@ -9,7 +9,7 @@
 #include <atomic>
 
 #include "blas/level3/shared_panel.hpp"
-#include "core/blas/gemm3m_parts.hpp"
+#include "core/blas/gemm/gemm3m_parts.hpp"
 #include "core/blas/level3.hpp"
 #include "core/serv/work_buffer.hpp"
 #include "services/team.hpp"

@@ -1,5 +1,5 @@
 // The product of a real matrix and a complex one
-#include "core/blas/gemm_mixed.hpp"
+#include "core/blas/gemm/gemm_mixed.hpp"
 
 #include "blas/level3/gemm/gemm_plan.hpp"
 #include "core/blas/refused.hpp"

@@ -1,6 +1,6 @@
-// Products with an operand that was packed before (core/blas/gemm_pack.hpp has the two forms). A plain one goes to the
-// general product. One in panels brings its own plan: a task for each tile of C and layer of the depth.
-#include "core/blas/gemm_pack.hpp"
+// Products with an operand that was packed before (core/blas/gemm/gemm_pack.hpp has the two forms). A plain one goes to
+// the general product. One in panels brings its own plan: a task for each tile of C and layer of the depth.
+#include "core/blas/gemm/gemm_pack.hpp"
 
 #include <new>
 

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "blas/level3/gemm/gemm_plan.hpp"
-#include "core/blas/gemm_pack.hpp"
+#include "core/blas/gemm/gemm_pack.hpp"
 
 /// Parts of the depth: more than one when C alone is too small for the team, in blocks of 64 x 64.
 ///   8 threads, 100 x 100 x 3000 -> 4

@@ -1,6 +1,6 @@
 // B = alpha op(A) B or alpha B op(A), A triangular in packed storage
 #include "blas/level3/level3.hpp"
-#include "core/blas/gemm_pack.hpp"
+#include "core/blas/gemm/gemm_pack.hpp"
 #include "core/blas/packed_triangle.hpp"
 #include "core/blas/refused.hpp"
 #include "core/serv/work_buffer.hpp"

@@ -1,7 +1,7 @@
 // The factorization of one panel: its diagonal block by the team's leader, then the rows below by all members.
 #include "core/blas/level3.hpp"
 #include "core/direct_solver/kernels/pivots.hpp"
-#include "core/lapack/cholesky.hpp"
+#include "core/lapack/cholesky/cholesky.hpp"
 
 namespace orvo::pds {
 namespace {

@@ -1,7 +1,7 @@
 #include "core/lapack/band/band_panel.hpp"
 
 #include "core/blas/level3.hpp"
-#include "core/lapack/qr.hpp"
+#include "core/lapack/qr/qr.hpp"
 
 using namespace orvo;
 

@@ -1,6 +1,6 @@
 #include "core/lapack/indefinite/panel.hpp"
 
-#include "core/blas/gemmt.hpp"
+#include "core/blas/gemm/gemmt.hpp"
 #include "core/blas/level1.hpp"
 #include "core/blas/level2.hpp"
 #include "core/blas/level3.hpp"

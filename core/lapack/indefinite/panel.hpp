@@ -9,7 +9,7 @@
 #pragma once
 
 #include "core/lapack/basics.hpp"
-#include "core/lapack/packed.hpp"
+#include "core/lapack/cholesky/packed.hpp"
 #include "core/lapack/solves.hpp"
 
 namespace orvo {

@@ -4,7 +4,7 @@
 
 #include "core/blas/level1.hpp"
 #include "core/blas/level2.hpp"
-#include "core/lapack/reflectors.hpp"
+#include "core/lapack/qr/reflectors.hpp"
 #include "core/lapack/routines.hpp"
 
 ORVO_LAPACK_ROUTINE(labrd, void(int64_t m, int64_t n, int64_t nb, T* a, int64_t lda, real_of<T>* d, real_of<T>* e,

@@ -3,7 +3,7 @@
 #include "core/blas/level1.hpp"
 #include "core/blas/level2.hpp"
 #include "core/blas/level3.hpp"
-#include "core/lapack/reflectors.hpp"
+#include "core/lapack/qr/reflectors.hpp"
 #include "core/lapack/routines.hpp"
 
 ORVO_LAPACK_TWINS(sytrd, hetrd,

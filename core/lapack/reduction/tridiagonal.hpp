@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/lapack/basics.hpp"
-#include "core/lapack/packed.hpp"
+#include "core/lapack/cholesky/packed.hpp"
 
 namespace orvo {
 

@@ -6,7 +6,7 @@
 
 #include "core/lapack/auxiliary.hpp"
 #include "core/lapack/blocks.hpp"
-#include "core/lapack/qr.hpp"
+#include "core/lapack/qr/qr.hpp"
 
 using namespace orvo;
 

@@ -3,7 +3,7 @@
 // call, and it ends with a barrier.
 #pragma once
 
-#include "core/lapack/reflectors.hpp"
+#include "core/lapack/qr/reflectors.hpp"
 #include "core/lapack/schedule/team_context.hpp"
 
 namespace orvo {

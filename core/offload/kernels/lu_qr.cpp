@@ -1,6 +1,6 @@
 // One step of LU or QR on the columns that a card holds.
 #include "core/lapack/lu.hpp"
-#include "core/lapack/reflectors.hpp"
+#include "core/lapack/qr/reflectors.hpp"
 #include "core/offload/kernels/table.hpp"
 #include "core/offload/lapack_args.hpp"
 

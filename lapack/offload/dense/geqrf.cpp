@@ -1,7 +1,7 @@
 // A = Q R on the host and the cards, right-looking by panels. The host factors every panel and forms the triangular
 // factor T of its block reflector I - V T V^H, which travels with it.
-#include "core/lapack/qr.hpp"
-#include "core/lapack/reflectors.hpp"
+#include "core/lapack/qr/qr.hpp"
+#include "core/lapack/qr/reflectors.hpp"
 #include "lapack/offload/hybrids.hpp"
 #include "lapack/offload/services/policies.hpp"
 #include "lapack/qr/factor.hpp"

@@ -14,7 +14,7 @@
 #include "blas/level3/gemm/gemm.hpp"
 #include "blas/level3/level3.hpp"
 #include "core/lapack/band/band_panel.hpp"
-#include "core/lapack/packed.hpp"
+#include "core/lapack/cholesky/packed.hpp"
 #include "core/offload/card_buffer.hpp"
 #include "core/offload/framework.hpp"
 #include "lapack/auxiliary/auxiliary.hpp"

@@ -5,7 +5,7 @@
 #pragma once
 
 #include "core/blas/level3.hpp"
-#include "core/lapack/packed_front.hpp"
+#include "core/lapack/cholesky/packed_front.hpp"
 #include "lapack/offload/services/policies.hpp"
 
 namespace orvo {

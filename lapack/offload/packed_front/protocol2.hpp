@@ -1,7 +1,7 @@
 // Protocol 2 of the packed fronts, as the entry of protocol 1 calls it.
 #pragma once
 
-#include "core/lapack/packed_front.hpp"
+#include "core/lapack/cholesky/packed_front.hpp"
 
 namespace orvo {
 

@@ -5,7 +5,7 @@
 //   step i       solves it with the diagonal tile (i, i)
 #pragma once
 
-#include "core/lapack/packed.hpp"
+#include "core/lapack/cholesky/packed.hpp"
 #include "lapack/offload/services/schedule.hpp"
 
 namespace orvo {

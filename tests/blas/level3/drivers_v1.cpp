@@ -3,7 +3,7 @@
 #include "blas/level3/drivers_v1.hpp"
 
 #include "blas/level3/drivers_v1_plan.hpp"
-#include "core/blas/gemmt.hpp"
+#include "core/blas/gemm/gemmt.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/test_seam.h"
 #include "tests/support/matrix.hpp"

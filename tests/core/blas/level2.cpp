@@ -2,7 +2,7 @@
 
 #include <sys/mman.h>
 
-#include "core/lapack/qr.hpp"
+#include "core/lapack/qr/qr.hpp"
 #include "tests/support/matrix.hpp"
 
 using namespace orvo::test;

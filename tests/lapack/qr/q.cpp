@@ -1,5 +1,5 @@
 // Forming and applying Q, against the routines that take one reflector after the other
-#include "core/lapack/q.hpp"
+#include "core/lapack/qr/q.hpp"
 
 #include "orvo/lapack.h"
 #include "tests/support/symmetric.hpp"

@@ -1,0 +1,128 @@
+// Products with matrices in compressed rows (csr) and compressed columns (csc).
+#include "sparse_blas/csr/csr.hpp"
+
+#include "core/spblas/csr/csr.hpp"
+#include "sparse_blas/csr/csr_row_local.hpp"
+#include "sparse_blas/descriptor.hpp"
+#include "sparse_blas/drivers.hpp"
+#include "sparse_blas/exports.hpp"
+#include "sparse_blas/team.hpp"
+
+using namespace orvo::spblas;
+using orvo::range;
+
+template <class T, class I>
+void orvo_spblas_csr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>& a, T alpha,
+                               dense<const T> b, T beta, dense<T> c, int64_t n) {
+  if (n < 1) return;
+  if (row_local(code)) return multiply_row_local<T, I>({code, a, alpha, b, beta, c, n});
+  add_to_shared_rows(
+      thread_budget::now(), a.entries(), a.rows, c, a.cols, n, beta,
+      [&](int64_t team, int64_t t) { return balanced_rows(a, team, t); },
+      [&](range rows) {
+        const range columns = column_window(a, rows);
+        return code.type == matrix_type::g ? columns : hull(rows, columns);
+      },
+      [&](dense<T> out, range rows, range columns) {
+        orvo_spblas_csr_mmout_par(code, a, rows, alpha, b.from_column(columns.first), beta, out, columns.size());
+      });
+}
+
+template <class T, class I>
+void orvo::spblas::multiply_csr(transposition trans, description kind, bool by_columns, orvo_spblas_csr_arrays<T, I> a,
+                                T alpha, dense<const T> b, T beta, dense<T> c, int64_t n) {
+  const decoded product = decode<T>(trans, kind, by_columns);
+  const matrix_type type = kind.type;
+  if (type != matrix_type::g && trans == transposition::n) a.cols = a.rows;  // the other size isn't looked at
+  if (type == matrix_type::d && !by_columns) std::swap(a.rows, a.cols);      // as many rows as C has
+  if (type == matrix_type::s || type == matrix_type::h || type == matrix_type::a)
+    a.rows = a.cols = std::min(a.rows, a.cols);
+  orvo_spblas_csr_mmout_omp(product.code, a, product.sign(alpha), b, beta, c, n);
+}
+
+namespace {
+
+/// A type letter that names no matrix leaves C as it is.
+template <class T, class I>
+void multiply(transposition trans, std::optional<description> kind, bool by_columns, orvo_spblas_csr_arrays<T, I> a,
+              T alpha, dense<const T> b, T beta, dense<T> c, int64_t n) {
+  if (kind) multiply_csr(trans, *kind, by_columns, a, alpha, b, beta, c, n);
+}
+
+template <class T, class I>
+void mv(bool by_columns, const char* transa, const I* m, const I* k, const T* alpha, const char* matdescra,
+        const T* val, const I* indx, const I* pntrb, const I* pntre, const T* x, const T* beta, T* y) {
+  const I base = read_base(matdescra);
+  multiply<T, I>(read_transa(*transa), read_matdescra(matdescra, csr_products), by_columns,
+                 {by_columns ? *k : *m, by_columns ? *m : *k, base, val, indx, pntrb, pntre}, *alpha, dense_vector(x),
+                 *beta, dense_vector(y), 1);
+}
+
+template <class T, class I>
+void mm(bool by_columns, const char* transa, const I* m, const I* n, const I* k, const T* alpha, const char* matdescra,
+        const T* val, const I* indx, const I* pntrb, const I* pntre, const T* b, const I* ldb, const T* beta, T* c,
+        const I* ldc) {
+  const I base = read_base(matdescra);
+  const layout lay = layout_of(base);
+  multiply<T, I>(read_transa(*transa), read_matdescra(matdescra, csr_products), by_columns,
+                 {by_columns ? *k : *m, by_columns ? *m : *k, base, val, indx, pntrb, pntre}, *alpha,
+                 dense_matrix(b, *ldb, lay), *beta, dense_matrix(c, *ldc, lay), *n);
+}
+
+template <class T, class I>
+void gemv(I base, const char* transa, const I* m, const T* a, const I* ia, const I* ja, const T* x, T* y) {
+  multiply<T, I>(read_transa(*transa), description{matrix_type::g}, false, {*m, *m, base, a, ja, ia, ia + 1}, T(1),
+                 dense_vector(x), T(0), dense_vector(y), 1);
+}
+
+template <class T, class I>
+void symv(I base, const char* uplo, const I* m, const T* a, const I* ia, const I* ja, const T* x, T* y) {
+  multiply<T, I>(transposition::n, description{matrix_type::s, read_triangle(*uplo), diagonal::n}, false,
+                 {*m, *m, base, a, ja, ia, ia + 1}, T(1), dense_vector(x), T(0), dense_vector(y), 1);
+}
+
+}  // namespace
+
+// The routines by the names behind which they are exported; each takes the arguments of its form.
+
+template <class T, class I, class... Arguments>
+void orvo_spblas_orvo_csrmv(Arguments... arguments) {
+  mv<T, I>(false, arguments...);
+}
+template <class T, class I, class... Arguments>
+void orvo_spblas_orvo_cscmv(Arguments... arguments) {
+  mv<T, I>(true, arguments...);
+}
+template <class T, class I, class... Arguments>
+void orvo_spblas_orvo_csrmm(Arguments... arguments) {
+  mm<T, I>(false, arguments...);
+}
+template <class T, class I, class... Arguments>
+void orvo_spblas_orvo_cscmm(Arguments... arguments) {
+  mm<T, I>(true, arguments...);
+}
+template <class T, class I, class... Arguments>
+void orvo_spblas_orvo_csrgemv(Arguments... arguments) {
+  gemv<T, I>(1, arguments...);
+}
+template <class T, class I, class... Arguments>
+void orvo_spblas_orvo_cspblas_csrgemv(Arguments... arguments) {
+  gemv<T, I>(0, arguments...);
+}
+template <class T, class I, class... Arguments>
+void orvo_spblas_orvo_csrsymv(Arguments... arguments) {
+  symv<T, I>(1, arguments...);
+}
+template <class T, class I, class... Arguments>
+void orvo_spblas_orvo_cspblas_csrsymv(Arguments... arguments) {
+  symv<T, I>(0, arguments...);
+}
+
+ORVO_SPBLAS_CSR_PRODUCTS(ORVO_SPBLAS_EXPORT_FORM)
+
+#define ORVO_INSTANTIATE(T, I)                                                                                \
+  template void orvo::spblas::multiply_csr(transposition, description, bool, orvo_spblas_csr_arrays<T, I>, T, \
+                                           dense<const T>, T, dense<T>, int64_t);                             \
+  template void orvo_spblas_csr_mmout_omp(orvo_spblas_kernel_code, const orvo_spblas_csr_arrays<T, I>&, T,    \
+                                          dense<const T>, T, dense<T>, int64_t);
+ORVO_SPBLAS_FOR_EACH_MATRIX(ORVO_INSTANTIATE)
