@@ -13,7 +13,7 @@
 #include <filesystem>
 #include <string>
 
-#include "tests/support/grid_matrix.hpp"
+#include "tests/support/solver/grid_matrix.hpp"
 
 namespace orvo::bench {
 

@@ -5,7 +5,7 @@
 #include "cluster_solver/io/product_plan.hpp"
 #include "front/cluster/input.hpp"
 #include "front/cluster/layer_calls.hpp"
-#include "tests/support/cluster_system.hpp"
+#include "tests/support/solver/cluster_system.hpp"
 
 namespace orvo::cluster {
 namespace {

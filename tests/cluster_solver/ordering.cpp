@@ -6,7 +6,7 @@
 #include "cluster_solver/ordering/graph.hpp"
 #include "front/cluster/between_steps.hpp"
 #include "front/cluster/layer_calls.hpp"
-#include "tests/support/cluster_system.hpp"
+#include "tests/support/solver/cluster_system.hpp"
 
 namespace orvo::cluster {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "cluster_solver/solve/plan.hpp"
 #include "services/team.hpp"
-#include "tests/support/dealt_factor.hpp"
+#include "tests/support/solver/dealt_factor.hpp"
 
 namespace orvo::test {
 namespace {

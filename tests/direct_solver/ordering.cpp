@@ -7,8 +7,8 @@
 #include "direct_solver/ordering/dissection.hpp"
 #include "orvo/pds_analysis.h"
 #include "services/team.hpp"
-#include "tests/support/graphs.hpp"
 #include "tests/support/settings.hpp"
+#include "tests/support/solver/graphs.hpp"
 
 namespace orvo::test {
 namespace {

@@ -2,8 +2,8 @@
 
 #include "core/direct_solver/records.hpp"
 #include "orvo/pds_refine.h"
-#include "tests/support/graphs.hpp"
 #include "tests/support/matrix.hpp"
+#include "tests/support/solver/graphs.hpp"
 
 namespace orvo::test {
 namespace {

@@ -4,8 +4,8 @@
 
 #include "core/serv/services.hpp"
 #include "orvo/pds_analysis.h"
-#include "tests/support/graphs.hpp"
 #include "tests/support/settings.hpp"
+#include "tests/support/solver/graphs.hpp"
 
 namespace orvo::test {
 namespace {

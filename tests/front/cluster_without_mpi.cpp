@@ -6,7 +6,7 @@
 #include <sstream>
 
 #include "orvo/cluster.h"
-#include "tests/support/grid_matrix.hpp"
+#include "tests/support/solver/grid_matrix.hpp"
 
 namespace orvo {
 namespace {

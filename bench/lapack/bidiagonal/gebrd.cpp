@@ -1,5 +1,5 @@
 // The reductions to bidiagonal form beside the threaded OpenBLAS:   gebrd [PART OF A NAME]     gebrd dgbbrdm
-#include "tests/support/gebrd.hpp"
+#include "tests/support/lapack/gebrd.hpp"
 
 #include "bench/support/in_place.hpp"
 #include "orvo/lapack.h"

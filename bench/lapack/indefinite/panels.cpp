@@ -1,7 +1,7 @@
 // Factorizations by the Bunch-Kaufman panels beside the threaded OpenBLAS:   panels [PART OF A NAME]
 #include "bench/support/in_place.hpp"
 #include "orvo/lapack.h"
-#include "tests/support/indefinite.hpp"
+#include "tests/support/lapack/indefinite.hpp"
 
 using namespace orvo;
 using namespace orvo::bench;

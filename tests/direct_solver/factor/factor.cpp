@@ -3,9 +3,9 @@
 
 #include "direct_solver/factor/schemes.hpp"
 #include "front/solver/memory_store.hpp"
-#include "tests/support/factor_product.hpp"
 #include "tests/support/settings.hpp"
-#include "tests/support/sparse_system.hpp"
+#include "tests/support/solver/factor_product.hpp"
+#include "tests/support/solver/sparse_system.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

@@ -1,8 +1,8 @@
 // The solve driver: its plan, and solves in the caller's order and scale on made-up factors.
 #include "direct_solver/solve/driver_plan.hpp"
 #include "front/solver/solve_request.hpp"
-#include "tests/support/made_up_factor.hpp"
 #include "tests/support/settings.hpp"
+#include "tests/support/solver/made_up_factor.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

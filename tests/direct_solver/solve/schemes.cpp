@@ -3,8 +3,8 @@
 
 #include "direct_solver/solve/panel_queue.hpp"
 #include "front/solver/solve_request.hpp"
-#include "tests/support/made_up_factor.hpp"
 #include "tests/support/settings.hpp"
+#include "tests/support/solver/made_up_factor.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

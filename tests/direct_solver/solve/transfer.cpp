@@ -1,6 +1,6 @@
 // Gathers and scatters, on worked numbers.
 #include "front/solver/solve_request.hpp"
-#include "tests/support/made_up_factor.hpp"
+#include "tests/support/solver/made_up_factor.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

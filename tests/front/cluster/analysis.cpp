@@ -1,6 +1,6 @@
 // orvo_cluster_analyse as a caller sees it
-#include "tests/support/cluster_system.hpp"
-#include "tests/support/grid_matrix.hpp"
+#include "tests/support/solver/cluster_system.hpp"
+#include "tests/support/solver/grid_matrix.hpp"
 
 namespace orvo::cluster {
 namespace {

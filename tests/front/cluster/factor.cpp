@@ -1,7 +1,7 @@
 // The factor on real ranks, collected and multiplied out
 // ranks: 6
 #include "front/cluster/layer_calls.hpp"
-#include "tests/support/cluster_factor.hpp"
+#include "tests/support/solver/cluster_factor.hpp"
 
 namespace orvo::cluster {
 namespace {

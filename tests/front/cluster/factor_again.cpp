@@ -1,6 +1,6 @@
 // Factorizations that fail, and those that follow on the same analysis
 #include "front/cluster/layer_calls.hpp"
-#include "tests/support/cluster_factor.hpp"
+#include "tests/support/solver/cluster_factor.hpp"
 
 namespace orvo::cluster {
 namespace {

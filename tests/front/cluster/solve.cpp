@@ -1,6 +1,6 @@
 // The cluster solver from end to end, judged by the backward error.
 // ranks: 5
-#include "tests/support/cluster_system.hpp"
+#include "tests/support/solver/cluster_system.hpp"
 
 namespace orvo::test {
 namespace {

@@ -2,7 +2,7 @@
 #include "front/cluster/structure_road.hpp"
 
 #include "cluster_solver/rank_factor.hpp"
-#include "tests/support/cluster_system.hpp"
+#include "tests/support/solver/cluster_system.hpp"
 
 namespace orvo::cluster {
 namespace {

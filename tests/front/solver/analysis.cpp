@@ -5,8 +5,8 @@
 
 #include "core/direct_solver/panel_map.hpp"
 #include "front/solver/analysis/supernodes.hpp"
-#include "tests/support/graphs.hpp"
 #include "tests/support/settings.hpp"
+#include "tests/support/solver/graphs.hpp"
 
 namespace orvo::test {
 namespace {

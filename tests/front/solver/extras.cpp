@@ -1,5 +1,5 @@
 // What the solver gives besides x: the Schur complement, the diagonals, the order; and solves with changed values.
-#include "tests/support/sparse_system.hpp"
+#include "tests/support/solver/sparse_system.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

@@ -1,9 +1,10 @@
 // Trouble gives its status; nothing hangs or leaks, and the next call works.
 #include <functional>
+#include <set>
 
 #include "services/team.hpp"
 #include "tests/support/settings.hpp"
-#include "tests/support/sparse_system.hpp"
+#include "tests/support/solver/sparse_system.hpp"
 
 using namespace orvo;
 using namespace orvo::test;
@@ -224,6 +225,13 @@ TEST(Arguments, MalformedMatricesAndOptions) {
   EXPECT_EQ(solver.solve(b, x, -1), ORVO_SOLVER_BAD_ARGUMENT);
   b[3] = NAN;
   EXPECT_EQ(solver.solve(b, x), ORVO_SOLVER_INACCURATE);
+}
+
+TEST(Arguments, EachStatusHasATextOfItsOwn) {
+  std::set<std::string> texts;
+  for (int status = ORVO_SOLVER_OK; status <= ORVO_SOLVER_BUDGET_TOO_SMALL + 1; ++status) {  // and one unknown
+    EXPECT_TRUE(texts.insert(orvo_solver_status_text(static_cast<orvo_solver_status>(status))).second) << status;
+  }
 }
 
 TEST(Arguments, AnEmptySystemSucceeds) {

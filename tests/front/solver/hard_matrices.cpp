@@ -1,7 +1,7 @@
 // Matrices that are not grids, through the C interface, judged by their backward error.
 #include <numeric>
 
-#include "tests/support/sparse_system.hpp"
+#include "tests/support/solver/sparse_system.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

@@ -6,7 +6,7 @@
 #include <random>
 
 #include "front/solver/analysis/scaling.hpp"
-#include "tests/support/graphs.hpp"
+#include "tests/support/solver/graphs.hpp"
 
 namespace orvo::test {
 namespace {

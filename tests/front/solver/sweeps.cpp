@@ -1,9 +1,9 @@
 // The four ways of sweeping, on factored grids and without refinement.
 #include "front/solver/memory_store.hpp"
-#include "tests/support/grid_matrix.hpp"
-#include "tests/support/made_up_factor.hpp"
-#include "tests/support/plain_substitution.hpp"
 #include "tests/support/settings.hpp"
+#include "tests/support/solver/grid_matrix.hpp"
+#include "tests/support/solver/made_up_factor.hpp"
+#include "tests/support/solver/plain_substitution.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

@@ -1,6 +1,6 @@
 // Interchanges, copies and fills against plain loops
 #include "orvo/lapack.h"
-#include "tests/support/lapack.hpp"
+#include "tests/support/lapack/lapack.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

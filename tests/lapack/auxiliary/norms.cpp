@@ -1,6 +1,6 @@
 // Norms against plain loops in long double
 #include "orvo/lapack.h"
-#include "tests/support/lapack.hpp"
+#include "tests/support/lapack/lapack.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

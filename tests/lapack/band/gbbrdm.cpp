@@ -1,6 +1,6 @@
 // The reduction of a general band to bidiagonal form, and the application of its reflectors
 #include "orvo/lapack.h"
-#include "tests/support/lapack.hpp"
+#include "tests/support/lapack/lapack.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

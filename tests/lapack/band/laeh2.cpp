@@ -1,6 +1,6 @@
 // The product with a staircase of reflectors against a plain loop
 #include "orvo/lapack.h"
-#include "tests/support/lapack.hpp"
+#include "tests/support/lapack/lapack.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

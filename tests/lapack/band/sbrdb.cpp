@@ -1,6 +1,6 @@
 // The reductions of a symmetric or Hermitian band to tridiagonal form
 #include "orvo/lapack.h"
-#include "tests/support/tridiagonal_form.hpp"
+#include "tests/support/lapack/tridiagonal_form.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

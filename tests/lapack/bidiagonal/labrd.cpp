@@ -1,8 +1,8 @@
 // The panel of the reduction to bidiagonal form, judged by the whole reduction that it makes
 #include "orvo/blas.h"
 #include "orvo/lapack.h"
-#include "tests/support/gebrd.hpp"
-#include "tests/support/reflectors.hpp"
+#include "tests/support/lapack/gebrd.hpp"
+#include "tests/support/lapack/reflectors.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

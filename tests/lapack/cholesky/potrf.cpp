@@ -1,6 +1,6 @@
 // Cholesky in full and in packed storage, and the packed solve
 #include "orvo/lapack.h"
-#include "tests/support/symmetric.hpp"
+#include "tests/support/lapack/symmetric.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

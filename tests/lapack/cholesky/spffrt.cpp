@@ -1,5 +1,5 @@
 #include "orvo/lapack.h"
-#include "tests/support/symmetric.hpp"
+#include "tests/support/lapack/symmetric.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

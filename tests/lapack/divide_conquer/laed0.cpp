@@ -4,7 +4,7 @@
 
 #include "lapack/divide_conquer/plan.hpp"
 #include "orvo/lapack.h"
-#include "tests/support/lapack.hpp"
+#include "tests/support/lapack/lapack.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

@@ -1,7 +1,7 @@
 // The Bunch-Kaufman panels, as whole factorizations judged by the solutions that they give
 #include "orvo/lapack.h"
-#include "tests/support/indefinite.hpp"
-#include "tests/support/symmetric.hpp"
+#include "tests/support/lapack/indefinite.hpp"
+#include "tests/support/lapack/symmetric.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

@@ -1,6 +1,6 @@
 // The band LU: its factors, multiplied out, restore the matrix.
 #include "orvo/lapack.h"
-#include "tests/support/lapack.hpp"
+#include "tests/support/lapack/lapack.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

@@ -5,7 +5,7 @@
 #include "lapack/lu/lookahead_plan.hpp"
 #include "lapack/lu/lu.hpp"
 #include "orvo/lapack.h"
-#include "tests/support/lapack.hpp"
+#include "tests/support/lapack/lapack.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

@@ -2,7 +2,7 @@
 
 #include "orvo/offload.h"
 #include "tests/support/cards.hpp"
-#include "tests/support/symmetric.hpp"
+#include "tests/support/lapack/symmetric.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

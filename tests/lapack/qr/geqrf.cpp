@@ -1,7 +1,7 @@
 // The QR factorization on every road
 #include "lapack/qr/factor.hpp"
 #include "orvo/lapack.h"
-#include "tests/support/reflectors.hpp"
+#include "tests/support/lapack/reflectors.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

@@ -1,7 +1,7 @@
 // The panel factorizations. QL and LQ are judged as the QR factorizations that they mirror.
 #include "lapack/qr/panel_plan.hpp"
 #include "orvo/lapack.h"
-#include "tests/support/reflectors.hpp"
+#include "tests/support/lapack/reflectors.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

@@ -1,6 +1,6 @@
 // Sequences of rotations against a plain loop
 #include "orvo/lapack.h"
-#include "tests/support/lapack.hpp"
+#include "tests/support/lapack/lapack.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

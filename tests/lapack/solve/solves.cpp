@@ -2,7 +2,7 @@
 #include <numeric>
 
 #include "orvo/lapack.h"
-#include "tests/support/symmetric.hpp"
+#include "tests/support/lapack/symmetric.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

@@ -2,8 +2,8 @@
 #include "core/lapack/reduction/tridiagonal.hpp"
 #include "lapack/tridiagonal/folded.hpp"
 #include "orvo/lapack.h"
-#include "tests/support/reflectors.hpp"
-#include "tests/support/tridiagonal_form.hpp"
+#include "tests/support/lapack/reflectors.hpp"
+#include "tests/support/lapack/tridiagonal_form.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

@@ -4,7 +4,7 @@
 #include <numeric>
 
 #include "core/direct_solver/ooc/plan.hpp"
-#include "tests/support/on_disk.hpp"
+#include "tests/support/solver/on_disk.hpp"
 
 using namespace orvo;
 using namespace orvo::pds;

@@ -1,6 +1,6 @@
 // Whatever fails on the way to the disk gives its status, keeps nothing, and may be tried again.
 #include "core/direct_solver/ooc/control.hpp"
-#include "tests/support/on_disk.hpp"
+#include "tests/support/solver/on_disk.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

@@ -1,8 +1,8 @@
 // Every kind of factor on disk against its residual, under every schedule.
 #include "core/direct_solver/panel_map.hpp"
 #include "front/solver/disk/disk_factor.hpp"
-#include "tests/support/made_up_factor.hpp"
-#include "tests/support/on_disk.hpp"
+#include "tests/support/solver/made_up_factor.hpp"
+#include "tests/support/solver/on_disk.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

@@ -10,8 +10,8 @@
 
 #include "core/blas/level3.hpp"
 #include "services/team.hpp"
-#include "tests/support/grid_matrix.hpp"
-#include "tests/support/on_disk.hpp"
+#include "tests/support/solver/grid_matrix.hpp"
+#include "tests/support/solver/on_disk.hpp"
 
 using namespace orvo;
 using namespace orvo::test;

@@ -1,7 +1,7 @@
 // Symmetric test matrices, and packed storage by plain loops.
 #pragma once
 
-#include "tests/support/lapack.hpp"
+#include "tests/support/lapack/lapack.hpp"
 
 namespace orvo::test {
 

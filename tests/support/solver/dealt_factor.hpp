@@ -5,8 +5,8 @@
 #include "cluster_solver/factor/level_plan.hpp"
 #include "core/cluster/rank_store.hpp"
 #include "front/cluster/layer_calls.hpp"
-#include "tests/support/made_up_factor.hpp"
 #include "tests/support/ranks.hpp"
+#include "tests/support/solver/made_up_factor.hpp"
 
 namespace orvo::test {
 

@@ -6,8 +6,8 @@
 #include "core/direct_solver/kernels/pivots.hpp"
 #include "front/cluster/store_road.hpp"
 #include "front/cluster/structure_road.hpp"
-#include "tests/support/cluster_system.hpp"
-#include "tests/support/factor_product.hpp"
+#include "tests/support/solver/cluster_system.hpp"
+#include "tests/support/solver/factor_product.hpp"
 
 namespace orvo::test {
 

@@ -5,7 +5,7 @@
 
 #include "core/direct_solver/ooc/seam.hpp"
 #include "tests/support/settings.hpp"
-#include "tests/support/sparse_system.hpp"
+#include "tests/support/solver/sparse_system.hpp"
 
 namespace orvo::test {
 

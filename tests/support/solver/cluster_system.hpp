@@ -5,7 +5,7 @@
 #include "front/solver/matrix.hpp"
 #include "services/split.hpp"
 #include "tests/support/ranks.hpp"
-#include "tests/support/sparse_system.hpp"
+#include "tests/support/solver/sparse_system.hpp"
 
 namespace orvo::test {
 

@@ -1,7 +1,7 @@
 // Hermitian matrices to be reduced, and the judgement of a tridiagonal form.
 #pragma once
 
-#include "tests/support/symmetric.hpp"
+#include "tests/support/lapack/symmetric.hpp"
 
 /// An exported routine by its names for real and for complex data
 #define ORVO_LAPACK_TWIN_OF(T, name, complex_name)                                                     \

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "front/solver/analysis/analysis.hpp"
-#include "tests/support/sparse_system.hpp"
+#include "tests/support/solver/sparse_system.hpp"
 
 namespace orvo::test {
 
