@@ -92,7 +92,8 @@ TEST(atexit_list, unloading_gives_the_slot_back_and_loading_again_works) {
 
 TEST(atexit_list, the_end_of_the_process_runs_nothing) {
   const auto leave = [] {
-    (new library)->ask();
+    const library layer;  // stays loaded: exit() destroys no local object
+    layer.ask();
     ending = true;
     exit(slot < PTHREAD_KEYS_MAX ? 0 : 1);
   };
