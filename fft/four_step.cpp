@@ -48,7 +48,7 @@ struct four_step_args {
   direction way;
   R scale;
   lines<R> columns_from, columns_to, rows_from, rows_to;
-  team_status status;
+  team_status<int32_t> status;
 };
 
 template <class R>
@@ -63,7 +63,7 @@ int64_t step1234(int64_t thread, int64_t team, void* context) {
     if (scratch)
       kernel(share, scratch.data());
     else
-      args.status.note(no_memory);
+      args.status.fail(no_memory);
   };
   half(plan.n2, *plan.first_step, [&](range columns, void* scratch) {
     four_step_columns(plan, args.way, args.columns_from, args.columns_to, columns, scratch);

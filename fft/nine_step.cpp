@@ -23,10 +23,10 @@ void divide(int64_t n, Step&& step) {
 /// The same for a step that needs a line of scratch, and may fail
 template <class T, class Step>
 int32_t divide_with_line(int64_t n, int64_t line_length, Step&& step) {
-  team_status status;
+  team_status<int32_t> status;
   divide(n, [&](range share) {
     const work_buffer<T> line(line_length);
-    status.note(line ? step(share, line.data()) : int32_t{no_memory});
+    status.fail(line ? step(share, line.data()) : int32_t{no_memory});
   });
   return status.get();
 }

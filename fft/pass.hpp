@@ -7,20 +7,9 @@
 #include "orvo/fft_drivers.h"
 #include "orvo/serv.h"
 #include "services/team.hpp"
+#include "services/team_status.hpp"
 
 namespace orvo::fft {
-
-/// A failure that one of a team's threads met
-class team_status {
- public:
-  void note(int32_t result) {
-    if (result != success) word_.store(result, std::memory_order_relaxed);
-  }
-  int32_t get() const { return word_.load(std::memory_order_relaxed); }
-
- private:
-  std::atomic<int32_t> word_{success};
-};
 
 /// One call of a driver. After a failure no further step does anything.
 template <class R>
@@ -38,7 +27,7 @@ class call {
 
   int32_t result() const { return status_.get(); }
   bool failed() const { return result() != success; }
-  void note(int32_t result) { status_.note(result); }
+  void note(int32_t result) { status_.fail(result); }
   bool is_large() const { return first.flags & cache_exceeded; }
 
   /// Calls kernel(scratch) on this thread of a team. Thread 0 is the caller, and has the caller's scratch.
@@ -136,7 +125,7 @@ class call {
 
  private:
   void* work_;
-  team_status status_;
+  team_status<int32_t> status_;
 };
 
 }  // namespace orvo::fft

@@ -9,6 +9,7 @@
 #include "core/direct_solver/vectors.hpp"
 #include "core/serv/progress.hpp"
 #include "direct_solver/sync.hpp"
+#include "services/team_status.hpp"
 
 namespace orvo::pds {
 
@@ -16,19 +17,7 @@ namespace orvo::pds {
 inline constexpr int64_t status_failed = -1;  // an unusable pivot, or a stop
 inline constexpr int64_t status_no_memory = -2;
 
-/// The status of a team. The first failure stays: later ones may only be its consequence.
-class alignas(64) factor_status {
- public:
-  int64_t get() const { return code_.load(std::memory_order_acquire); }
-  bool failed() const { return get() != 0; }
-  void fail(int64_t code) {
-    int64_t none = 0;
-    code_.compare_exchange_strong(none, code, std::memory_order_acq_rel);
-  }
-
- private:
-  std::atomic<int64_t> code_{0};
-};
+using factor_status = team_status<int64_t>;
 
 /// The (block) column of the factor, from 1, that holds a panel's scalar column `column`, from 1
 template <class T, class I>

@@ -9,6 +9,7 @@
 #include "core/serv/work_buffer.hpp"
 #include "direct_solver/ordering/dissection.hpp"
 #include "services/team.hpp"
+#include "services/team_status.hpp"
 
 namespace orvo::pds {
 namespace {
@@ -50,7 +51,7 @@ ordering_status dissect_in_groups(const orvo_pds_metis_ctrl<I>& control, const d
   if (!tasks) return ordering_failed;
   std::uninitialized_default_construct_n(tasks.data(), task_count);
 
-  std::atomic<ordering_status> first_failure{ordered};
+  team_status<ordering_status> outcome;
   run_team(asked.team(), [&](int64_t t, int64_t team) {
     const group_plan plan = plan_groups(team);
     const int64_t member = t / plan.stride;
@@ -59,11 +60,10 @@ ordering_status dissect_in_groups(const orvo_pds_metis_ctrl<I>& control, const d
     const ordering_status status = plan.workers == 1
                                        ? dissect(own, job, whole)
                                        : orvo_pds_metis_nd_group(own, job, whole, tasks.data(), member, plan.workers);
-    ordering_status none = ordered;
-    if (status) first_failure.compare_exchange_strong(none, status);
+    outcome.fail(status);
   });
   std::destroy_n(tasks.data(), task_count);
-  return first_failure;
+  return outcome.get();
 }
 
 #define INSTANTIATE(I)                                                                                            \
