@@ -1,5 +1,5 @@
-// The QR factorization beside the threaded OpenBLAS, and beside our own dgemm:   geqrf [PART OF A NAME]     geqrf "x
-// 1000"
+// The QR factorization beside the threaded OpenBLAS, and beside our own dgemm:
+//   geqrf [PART OF A NAME]     geqrf "x 1000"
 #include "bench/support/in_place.hpp"
 #include "orvo/lapack.h"
 
