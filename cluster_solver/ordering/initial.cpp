@@ -86,26 +86,19 @@ I pseudo_peripheral_root(const whole_graph<I>& graph, level_structure<I>& search
   return root;
 }
 
-/// The root of a component that is large enough to be cut, or -1. One of a third to two thirds of the graph is about a
+/// The root of a component that is heavy enough to be cut, or -1. One of a third to two thirds of the weight is about a
 /// side by itself, and needs no better root.
 template <class I>
 I select_bfs_root(const whole_graph<I>& graph, const components<I>& pieces, int64_t total_weight,
                   level_structure<I>& search, I* rim, side* tried) {
-  const int64_t n = graph.nvtxs;
-  const auto about_half = [&](const component<I>& one) {
-    return one.size > 1 && 3 * int64_t{one.size} > n && 3 * int64_t{one.size} < 2 * n;
-  };
   const component<I>* chosen = nullptr;
   for (const component<I>& one : pieces.all()) {
-    if (!about_half(one) && 2 * int64_t{one.size} < n) continue;
+    if (one.size == 1 || 3 * int64_t{one.weight} <= total_weight) continue;
     if (!chosen || std::pair(graph.degree(one.root), one.root) < std::pair(graph.degree(chosen->root), chosen->root))
       chosen = &one;
   }
-  if (chosen && about_half(*chosen)) return chosen->root;
-  if (!chosen) {
-    chosen = &*std::ranges::max_element(pieces.all(), {}, &component<I>::weight);
-    if (2 * int64_t{chosen->weight} <= total_weight) return -1;
-  }
+  if (!chosen) return -1;
+  if (3 * int64_t{chosen->weight} < 2 * total_weight) return chosen->root;
   return pseudo_peripheral_root(graph, search, chosen->root, rim, tried);
 }
 

@@ -53,6 +53,13 @@ graph cliques(int count, int size) {
   return g;
 }
 
+graph side_by_side(graph a, const graph& b) {
+  for (const auto& [u, v] : b.edges) a.edges.push_back({a.n + u, a.n + v});
+  a.name += " beside " + b.name;
+  a.n += b.n;
+  return a;
+}
+
 /// A rank's record up to the ordering. With whole rows each edge stands in one of its two rows; rank 1 has no rows.
 template <class I>
 struct ordered_graph {
@@ -127,14 +134,21 @@ void check_order(const communicator& comm, const graph& g, int threads, bool who
     while (below > above) below /= 2;
     ASSERT_EQ(below, above) << "an edge between unrelated nodes";
   }
-  // The top separator of all these is small, unless the graph is.
+  // The top separator of all these is small, and the sides are about equal, unless the graph is small.
   EXPECT_LE(result.weights[14], std::max(g.n / 8, 40));
+  const auto on_first_side = std::ranges::count_if(node_at, [](int node) {
+    while (node > 3) node /= 2;
+    return node == 2;
+  });
+  if (g.n > 100) EXPECT_NEAR(on_first_side, g.n / 2, g.n / 5);
 }
 
 TEST(ordering, is_a_nested_dissection) {
-  const graph graphs[] = {grid(13),  shuffled(grid(12)), grid(9, 3),
-                          grid(3),   cliques(1, 40),     shuffled(cliques(300, 6)),
-                          arrow(30), {"diagonal", 1},    {"diagonal", 3}};
+  const graph graphs[] = {grid(13),        shuffled(grid(12)),
+                          grid(9, 3),      grid(3),
+                          cliques(1, 40),  shuffled(cliques(300, 6)),
+                          arrow(30),       {"diagonal", 1},
+                          {"diagonal", 3}, side_by_side(grid(12), arrow(500))};
   on_ranks({-1, 2, 3, 4, 6}, [&](const communicator& comm) {
     for (const graph& g : graphs) {
       check_order<int32_t>(comm, g, comm.size() > 3 ? 1 : 3, comm.size() % 2 == 0);
