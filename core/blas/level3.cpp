@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "core/blas/gemm/gemm_blocked.hpp"
 #include "core/blas/openblas.hpp"
+#include "core/blas/refused.hpp"
 
 using orvo::blas_routines;
 using orvo::is_complex;
@@ -12,6 +14,9 @@ using orvo::real_of;
 template <class T>
 void orvo_blas_xgemm(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
                      const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  if (!orvo::refused_by_gemm(transa, transb, m, n, k, lda, ldb, ldc) &&
+      orvo::gemm_blocked(orvo::gemm_part::all, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc))
+    return;
   transa = known_trans(transa);
   transb = known_trans(transb);
   blas_routines<T>::gemm(&transa, &transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);
@@ -43,24 +48,65 @@ void orvo_blas_xhemm(char side, char uplo, int64_t m, int64_t n, T alpha, const 
     orvo_blas_xsymm(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
 }
 
+// --- updates of one triangle
+
+/// The letters and the part under which the blocked product computes an update with op(A) op(B), for the operands of
+/// which `trans` names the first
+struct update_letters {
+  orvo::gemm_part part;
+  char a, b;
+  update_letters(char uplo, char trans, char transposed)
+      : part(orvo::upper(uplo) == 'L' ? orvo::gemm_part::lower : orvo::gemm_part::upper),
+        a(orvo::upper(trans) == 'N' ? 'N' : transposed),
+        b(a == 'N' ? transposed : 'N') {}
+};
+
+/// A letter that the symmetric updates of complex matrices refuse
+template <class T>
+static bool is_hermitian(char trans) {
+  return is_complex<T> && orvo::upper(trans) == 'C';
+}
+
+/// What the published Hermitian updates do: rounding must not leave an imaginary part on the diagonal.
+template <class T>
+static void make_diagonal_real(int64_t n, T* c, int64_t ldc) {
+  for (int64_t i = 0; i < n; ++i) c[i * (ldc + 1)] = std::real(c[i * (ldc + 1)]);
+}
+
 template <class T>
 void orvo_blas_xsyrk(char uplo, char trans, int64_t n, int64_t k, T alpha, const T* a, int64_t lda, T beta, T* c,
                      int64_t ldc) {
+  const update_letters l(uplo, trans, 'T');
+  if (!is_hermitian<T>(trans) && !orvo::refused_by_gemmt(uplo, trans, l.b, n, k, lda, lda, ldc) &&
+      orvo::gemm_blocked(l.part, l.a, l.b, n, n, k, alpha, a, lda, a, lda, beta, c, ldc))
+    return;
   blas_routines<T>::syrk(&uplo, &trans, &n, &k, &alpha, a, &lda, &beta, c, &ldc);
 }
 
 template <class T>
 void orvo_blas_xherk(char uplo, char trans, int64_t n, int64_t k, real_of<T> alpha, const T* a, int64_t lda,
                      real_of<T> beta, T* c, int64_t ldc) {
-  if constexpr (is_complex<T>)
+  if constexpr (is_complex<T>) {
+    const update_letters l(uplo, trans, 'C');
+    if (orvo::upper(trans) != 'T' && !orvo::refused_by_gemmt(uplo, trans, l.b, n, k, lda, lda, ldc) &&
+        orvo::gemm_blocked(l.part, l.a, l.b, n, n, k, T(alpha), a, lda, a, lda, T(beta), c, ldc))
+      return make_diagonal_real(n, c, ldc);
     blas_routines<T>::herk(&uplo, &trans, &n, &k, &alpha, a, &lda, &beta, c, &ldc);
-  else
+  } else {
     orvo_blas_xsyrk(uplo, trans, n, k, alpha, a, lda, beta, c, ldc);
+  }
 }
 
 template <class T>
 void orvo_blas_xsyr2k(char uplo, char trans, int64_t n, int64_t k, T alpha, const T* a, int64_t lda, const T* b,
                       int64_t ldb, T beta, T* c, int64_t ldc) {
+  const update_letters l(uplo, trans, 'T');
+  if (!is_hermitian<T>(trans) && !orvo::refused_by_gemmt(uplo, trans, l.b, n, k, lda, ldb, ldc) &&
+      !orvo::refused_by_gemmt(uplo, trans, l.b, n, k, ldb, lda, ldc) &&
+      orvo::gemm_blocked(l.part, l.a, l.b, n, n, k, alpha, a, lda, b, ldb, beta, c, ldc)) {
+    orvo::gemm_blocked(l.part, l.a, l.b, n, n, k, alpha, b, ldb, a, lda, T(1), c, ldc);
+    return;
+  }
   blas_routines<T>::syr2k(&uplo, &trans, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);
 }
 
@@ -71,20 +117,6 @@ void orvo_blas_xher2k(char uplo, char trans, int64_t n, int64_t k, T alpha, cons
     blas_routines<T>::her2k(&uplo, &trans, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);
   else
     orvo_blas_xsyr2k(uplo, trans, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-}
-
-template <class T>
-void orvo_blas_xtrmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha, const T* a,
-                     int64_t lda, T* b, int64_t ldb) {
-  transa = known_trans(transa);
-  blas_routines<T>::trmm(&side, &uplo, &transa, &diag, &m, &n, &alpha, a, &lda, b, &ldb);
-}
-
-template <class T>
-void orvo_blas_xtrsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha, const T* a,
-                     int64_t lda, T* b, int64_t ldb) {
-  transa = known_trans(transa);
-  blas_routines<T>::trsm(&side, &uplo, &transa, &diag, &m, &n, &alpha, a, &lda, b, &ldb);
 }
 
 #define INSTANTIATE(p, T)                                                                                              \
@@ -99,9 +131,7 @@ void orvo_blas_xtrsm(char side, char uplo, char transa, char diag, int64_t m, in
   template void orvo_blas_xsyr2k(char, char, int64_t, int64_t, T, const T*, int64_t, const T*, int64_t, T, T*,         \
                                  int64_t);                                                                             \
   template void orvo_blas_xher2k(char, char, int64_t, int64_t, T, const T*, int64_t, const T*, int64_t, real_of<T>,    \
-                                 T*, int64_t);                                                                         \
-  template void orvo_blas_xtrmm(char, char, char, char, int64_t, int64_t, T, const T*, int64_t, T*, int64_t);          \
-  template void orvo_blas_xtrsm(char, char, char, char, int64_t, int64_t, T, const T*, int64_t, T*, int64_t);
+                                 T*, int64_t);
 ORVO_FOR_EACH_PRECISION(INSTANTIATE)
 
 #define INSTANTIATE_COMPLEX(p, T)                                                                                    \
