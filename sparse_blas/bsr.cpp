@@ -3,6 +3,7 @@
 
 #include "core/spblas/bsr.hpp"
 #include "core/spblas/csr/csr.hpp"
+#include "sparse_blas/csr/csr.hpp"
 #include "sparse_blas/descriptor.hpp"
 #include "sparse_blas/drivers.hpp"
 #include "sparse_blas/exports.hpp"
@@ -15,6 +16,8 @@ template <class T, class I>
 void orvo_spblas_bsr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_bsr_arrays<T, I>& a, T alpha,
                                dense<const T> b, T beta, dense<T> c, int64_t n) {
   if (n < 1) return;
+  if (is_identity(code))
+    return orvo_spblas_csr_mmout_omp<T, I>(code, {a.rows * a.lb, a.cols * a.lb}, alpha, b, beta, c, n);
   const thread_budget budget = thread_budget::now();
   const auto elements = [&](range blocks) { return range{blocks.first * a.lb, blocks.last * a.lb}; };
   const auto share = [&](int64_t team, int64_t t) { return balanced_rows(a, team, t); };

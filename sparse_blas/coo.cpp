@@ -134,6 +134,7 @@ template <class T, class I>
 void orvo_spblas_coo_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_coo_arrays<T, I>& a, T alpha,
                                dense<const T> b, T beta, dense<T> c, int64_t n) {
   if (n < 1) return;
+  if (is_identity(code)) return orvo_spblas_csr_mmout_omp<T, I>(code, {a.rows, a.cols}, alpha, b, beta, c, n);
   const entry_rule rule = rule_of(code);
   // Bringing entries in order costs as much as a few columns of the product without it.
   compressed_rows<T, I> rows(a);

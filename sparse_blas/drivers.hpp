@@ -34,7 +34,8 @@ struct copy_plan {
   int64_t pages = ceil_div(length, page);
   int64_t before = 0, after = 0;  // pages by which copies reach beyond what their threads own
 
-  range pages_of(range rows) const { return {rows.first / page, ceil_div(rows.last, page)}; }
+  /// Of a triangle, the matrix may have more rows than y.
+  range pages_of(range rows) const { return {rows.first / page, std::min(ceil_div(rows.last, page), pages)}; }
   range rows_of(int64_t p) const { return {p * page, std::min((p + 1) * page, length)}; }
   range along(range some) const {
     return {split_even(pages, things, some.first).first, split_even(pages, things, some.last).first};

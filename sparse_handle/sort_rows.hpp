@@ -6,12 +6,27 @@
 
 namespace orvo::handles {
 
-/// Sets the block's flag, unless its rows are out of order and the handle is neither CSR nor BSR. Rows in order are
-/// only read.
+/// Whether no two rows share a stored entry, as rows with ends of their own may. False without memory to find out.
+template <class I>
+bool rows_are_disjoint(const format_block<I>& block) {
+  if (block.three_arrays()) return true;
+  work_buffer<range> stored(std::max<int64_t>(block.rows, 1));
+  if (!stored) return false;
+  range* end = stored.data();
+  for (int64_t i = 0; i < block.rows; ++i) {
+    *end = {block.start[i], block.end[i]};
+    if (!end->empty()) ++end;
+  }
+  std::sort(stored.data(), end, [](range a, range b) { return a.first < b.first; });
+  return std::adjacent_find(stored.data(), end, [](range a, range b) { return b.first < a.last; }) == end;
+}
+
+/// Sets the block's flag, unless its rows are out of order and can't be sorted: the handle is neither CSR nor BSR, or
+/// they share entries. Rows in order are only read.
 template <class T, class I>
 void ensure_rows_sorted(const handle<I>& a, format_block<I>& block) {
   if (block.sorted || a.format == ORVO_SPARSE_COO) return;
-  const bool may_sort = a.format == ORVO_SPARSE_CSR || a.format == ORVO_SPARSE_BSR;
+  const bool may_sort = (a.format == ORVO_SPARSE_CSR || a.format == ORVO_SPARSE_BSR) && rows_are_disjoint(block);
   const int64_t b = block.block_size;
   std::atomic<bool> sorted{true};
   share_rows(library_team(), block.rows, [&](range rows) {

@@ -17,9 +17,9 @@ struct band {
 template <class T, class I, class Visit>
 void for_each_band(orvo_spblas_kernel_code code, const orvo_spblas_dia_arrays<T, I>& a, Visit&& visit) {
   const entry_rule rule = rule_of(code);
-  const bool general = code.type == matrix_type::g;
+  const bool general = code.type == matrix_type::g, square = !general && code.type != matrix_type::t;
   const int64_t order = std::min(a.rows, a.cols);
-  const int64_t rows = general ? a.rows : order, cols = general ? a.cols : order;
+  const int64_t rows = square ? order : a.rows, cols = square ? order : a.cols;
   for (int64_t d = 0; d < a.ndiag; ++d) {
     const int64_t offset = a.idiag[d], start = d * a.lval;
     if (!general && offset == 0) {

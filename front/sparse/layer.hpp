@@ -71,8 +71,9 @@ constexpr uint32_t simplest(uint32_t op) {
 /// Whether a use has valid codes and suits the shape of the matrix
 template <class I>
 bool suits(const handle<I>& a, orvo_sparse_use use, bool solve) {
-  return is_operation(use.op) && is_descriptor(use.part) &&
-         (use.layout == ORVO_SPARSE_VECTOR || is_layout(use.layout)) &&
+  orvo_sparse_descr part = use.part;
+  if (solve && part.type == ORVO_SPARSE_GENERAL) part.type = ORVO_SPARSE_TRIANGULAR;  // one triangle is read
+  return is_operation(use.op) && is_descriptor(part) && (use.layout == ORVO_SPARSE_VECTOR || is_layout(use.layout)) &&
          (a.rows == a.cols || (!solve && use.part.type == ORVO_SPARSE_GENERAL));
 }
 

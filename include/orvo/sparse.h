@@ -25,7 +25,7 @@ typedef struct {
   uint32_t value_type;         /* ORVO_SPARSE_DOUBLE, _FLOAT, _DOUBLE_COMPLEX or _FLOAT_COMPLEX */
   uint32_t format;             /* ORVO_SPARSE_COO, _CSR, _CSC or _BSR */
   int32_t index_bytes, base;   /* 4 or 8; 0 or 1 */
-  int64_t rows, cols, entries; /* entries: read for coordinates only */
+  int64_t rows, cols, entries; /* entries: read for coordinates only; 0 goes with null arrays */
   int64_t block;               /* BSR: the order of a block, */
   uint32_t block_layout;       /* and whether it lies BY_ROWS or BY_COLUMNS */
   void *start, *end;           /* of each row (CSC: column); a null end means start + 1 */
@@ -35,7 +35,8 @@ typedef struct {
 /* How a call reads the matrix and its dense operands. Only a general product takes a matrix that isn't square. */
 typedef struct {
   uint32_t op;            /* ORVO_SPARSE_PLAIN, _TRANSPOSED or _CONJUGATE_TRANSPOSED; 0 is none of them */
-  orvo_sparse_descr part; /* what the stored entries stand for: a type, and unless that is GENERAL fill and diag */
+  orvo_sparse_descr part; /* what the stored entries stand for: a type, fill and diag; a GENERAL product needs only
+                             the type */
   uint32_t layout;        /* VECTOR, or BY_ROWS or BY_COLUMNS for dense matrices */
 } orvo_sparse_use;
 
@@ -67,8 +68,8 @@ ORVO_API int orvo_sparse_slice(orvo_sparse* a, int64_t height);
 /* y = alpha op(A) x + beta y. Scalars have the matrix's type; x and y must not overlap; with beta 0, y isn't read. */
 ORVO_API int orvo_sparse_multiply(const orvo_sparse* a, orvo_sparse_use use, const void* alpha, orvo_sparse_dense x,
                                   const void* beta, orvo_sparse_dense y);
-/* y = alpha op(A)^-1 x for a triangle or the diagonal of A; y may be x. For the few uses of BSR with dense matrices
- * that this and the product don't support, see the executors in orvo/sparse_handle.h. */
+/* y = alpha op(A)^-1 x for the diagonal of A, or the triangle that `fill` names; y may be x. For the few uses of BSR
+ * with dense matrices that this and the product don't support, see the executors in orvo/sparse_handle.h. */
 ORVO_API int orvo_sparse_solve(const orvo_sparse* a, orvo_sparse_use use, const void* alpha, orvo_sparse_dense x,
                                orvo_sparse_dense y);
 

@@ -34,7 +34,7 @@
  *
  * Compressed rows of blocks (bsr): the same with lb x lb blocks in place of elements; m, k and the arrays count blocks.
  * The elements of a block lie by rows where indices count from 0, by columns where they count from 1. Triangles and
- * diagonals are those of the single elements.
+ * diagonals are those of the single elements. For bsrgemv transa C stands for the transpose.
  *
  * Two sparse matrices, compressed rows that count from 1:
  *   csradd    C = A + beta op(B)      csrmultcsr    C = op(A) B      csrmultd    C = op(A) B with a dense C, by columns

@@ -32,11 +32,15 @@ template <class T, class I>
 void orvo::spblas::multiply_csr(transposition trans, description kind, bool by_columns, orvo_spblas_csr_arrays<T, I> a,
                                 T alpha, dense<const T> b, T beta, dense<T> c, int64_t n) {
   const decoded product = decode<T>(trans, kind, by_columns);
-  const matrix_type type = kind.type;
-  if (type != matrix_type::g && trans == transposition::n) a.cols = a.rows;  // the other size isn't looked at
-  if (type == matrix_type::d && !by_columns) std::swap(a.rows, a.cols);      // as many rows as C has
-  if (type == matrix_type::s || type == matrix_type::h || type == matrix_type::a)
-    a.rows = a.cols = std::min(a.rows, a.cols);
+  const int64_t rows_of_c = by_columns == (trans == transposition::n) ? a.cols : a.rows;
+  if (kind.type == matrix_type::d) {
+    a.cols = a.rows + a.cols - rows_of_c;
+    a.rows = rows_of_c;
+  } else if (kind.type != matrix_type::g && kind.type != matrix_type::t) {
+    // such a matrix is square: what C has beyond it is only scaled
+    a.rows = a.cols = std::max<int64_t>(std::min(a.rows, a.cols), 0);
+    scale(beta, c, {a.rows, rows_of_c}, n);
+  }
   orvo_spblas_csr_mmout_omp(product.code, a, product.sign(alpha), b, beta, c, n);
 }
 

@@ -14,11 +14,12 @@ template <class I>
 struct row_parts {
   const partition_table<I>* table;
   int64_t rows;
-  int64_t count = table ? table->parts : orvo_serv_get_max_threads();
+  spblas::thread_budget budget = spblas::thread_budget::now();
+  int64_t count = table ? table->parts : std::min<int64_t>(budget.threads, most_parts);
 
   range operator[](int64_t t) const { return table ? table->part(t) : split_even(rows, count, t); }
   /// `work` counts multiplications.
-  int64_t team(double work) const { return spblas::product_team(spblas::thread_budget::now(), work, count); }
+  int64_t team(double work) const { return spblas::product_team(budget, work, count); }
 };
 
 /// Calls compute(some rows) until all parts are done. A thread that kept to its part would wait for the slowest one, so

@@ -124,6 +124,7 @@ TYPED_TEST(sparse_formats, products) {
     const auto check = [&](sparse_matrix<T> stored, const letters& l) {
       if (upper(l.matdescra[0]) == 'H') stored.make_diagonal_real();
       for (const format f : all_formats) {
+        if (f == format::sky && l.matdescra[0] == 'T' && stored.rows != stored.cols) continue;  // always square
         const int64_t n = one_of(std::vector{0, 1, 3, 45});
         const T alpha = one_of(alphas), beta = one_of(betas);
         ASSERT_TRUE(this->product(f, stored, l, n, alpha, beta))
@@ -133,7 +134,7 @@ TYPED_TEST(sparse_formats, products) {
     };
     for (const auto* stored : {&square, &one})
       for_each_letters("GSHTADgshtad", [&](const letters& l) { check(*stored, l); });
-    for (const auto* stored : {&tall, &wide}) for_each_letters("GD", [&](const letters& l) { check(*stored, l); });
+    for (const auto* stored : {&tall, &wide}) for_each_letters("GTD", [&](const letters& l) { check(*stored, l); });
   }
 }
 
@@ -345,6 +346,13 @@ TYPED_TEST(sparse_formats, the_identity_needs_no_arrays) {
               coosm("T", &m, &one, &alpha, "DLUF", no_values, no_indices, no_indices, &count, x, &m, y, &m);
             }),
             T(6));
+  EXPECT_EQ(
+      last([&](T* y) { coomv("N", &m, &m, &alpha, "DLUF", no_values, no_indices, no_indices, &count, x, &beta, y); }),
+      T(7));
+  EXPECT_EQ(last([&](T* y) {
+              bsrmv("T", &one, &one, &m, &alpha, "DLUF", no_values, no_indices, no_indices, no_indices, x, &beta, y);
+            }),
+            T(7));
   EXPECT_EQ(last([&](T* y) { diamv("N", &m, &m, &alpha, "DLUF", no_values, &m, no_indices, &count, x, &beta, y); }),
             T(7));
   for (const char* kind : {"DLUF", "GLNF"})

@@ -43,6 +43,8 @@ TEST(Failures, WrapChecksEveryIndex) {
     EXPECT_EQ(status(format, [](auto&) {}), ORVO_SPARSE_OK);
     for (const auto& fault : faults) EXPECT_EQ(status(format, fault), ORVO_SPARSE_INVALID_VALUE) << &fault - faults;
     EXPECT_EQ(status(format, [](auto& a) { a.values = nullptr; }), ORVO_SPARSE_NOT_INITIALIZED);
+    EXPECT_EQ(status(format, [](auto& a) { a.entries = 0; }),
+              format == ORVO_SPARSE_COO ? ORVO_SPARSE_INVALID_VALUE : 0);
     EXPECT_EQ(status(format, [](auto& a) { a.start = a.row = nullptr; }), ORVO_SPARSE_NOT_INITIALIZED);
   }
 }
@@ -76,6 +78,7 @@ TEST(Failures, CallsWithDenseOperands) {
                          multiply(by_rows, 3, int64_t{1} << 32),
                          orvo_sparse_multiply(wide, on_vector(lower_triangle), &one, {x, 1, 0}, &one, {y, 1, 0}),
                          orvo_sparse_expect_solve(wide, on_vector(general)),
+                         orvo_sparse_solve(a, on_vector({ORVO_SPARSE_GENERAL, 0, 0}), &one, {x, 1, 0}, {y, 1, 0}),
                          orvo_sparse_slice(a, 0),
                          orvo_sparse_dense_product(a, a, by_rows, {y, 3, 4})};
   for (const int& status : invalid) EXPECT_EQ(status, ORVO_SPARSE_INVALID_VALUE) << &status - invalid;

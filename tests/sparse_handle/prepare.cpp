@@ -48,6 +48,17 @@ TEST(Prepare, ConjugateProductOfAHandleWithATransposedCopy) {
   EXPECT_TRUE(computes(a, on_vector(general, ORVO_SPARSE_CONJUGATE_TRANSPOSED), false));
 }
 
+TEST(Prepare, RowsThatShareEntriesAreNotSorted) {
+  const with_team team(3);
+  wrapped<T, I> a(solvable<T>(30), {.ends = row_ends::separate});
+  a.rows.pntrb[1] = a.rows.pntrb[0] + 1;  // row 1 is row 0 without its first entry
+  a.rows.ends[1] = a.rows.ends[0];
+  const std::vector<I> before = a.rows.indx;
+  const orvo_sparse_descr diagonal{ORVO_SPARSE_DIAGONAL, ORVO_SPARSE_LOWER, ORVO_SPARSE_NON_UNIT};
+  EXPECT_EQ(a.analyse(on_vector(diagonal)), ORVO_SPARSE_NOT_SUPPORTED);
+  EXPECT_EQ(a.rows.indx, before);
+}
+
 TEST(Prepare, PartsHoldEqualWork) {
   matrix_of m{100, 100, {}};  // row i holds i entries
   for (int64_t i = 0; i < 100; ++i)
@@ -84,6 +95,13 @@ TEST(Prepare, TablesOfTooManyPartsAreRefused) {
     table.parts = 297;
     EXPECT_TRUE(computes(a, vector, false, false, ORVO_SPARSE_EXECUTION_FAILED));
   }
+}
+
+TEST(Prepare, BlocksWithoutATableTakeAnyBudget) {
+  const with_team team(300);
+  const wrapped<T, I> a(matrix_of::random(10, 10), {ORVO_SPARSE_BSR, 0, 2});
+  for (const uint32_t type : {ORVO_SPARSE_SYMMETRIC, ORVO_SPARSE_BLOCK_TRIANGULAR})
+    EXPECT_TRUE(computes(a, on_vector({type, ORVO_SPARSE_LOWER, ORVO_SPARSE_NON_UNIT}), false));
 }
 
 TEST(Prepare, LargeProductsAreSharedInPieces) {

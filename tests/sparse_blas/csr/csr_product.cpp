@@ -36,7 +36,7 @@ TYPED_TEST(csr_product, every_letter_and_form) {
     };
     for (const auto* stored : {&square, &one})
       for_each_letters("GSHTADgshtad", [&](const letters& l) { check(*stored, l); });
-    for (const auto* stored : {&tall, &wide}) for_each_letters("G", [&](const letters& l) { check(*stored, l); });
+    for (const auto* stored : {&tall, &wide}) for_each_letters("GTD", [&](const letters& l) { check(*stored, l); });
   }
 }
 
@@ -77,6 +77,10 @@ TYPED_TEST(csr_product, banded_matrices) {
   for (const char transa : {'N', 'T'})
     for (const char* matdescra : {"GLNF", "SUNF", "ALNC"})
       EXPECT_TRUE(this->check(stored, {transa, matdescra}, 0, T(2), T(3))) << transa << matdescra;
+
+  sparse_matrix<T> tall{2000, 1200, {}};  // its last rows all add to the end of y
+  for (int64_t i = 0; i < tall.rows; ++i) tall.entries.push_back({i, std::min(i, tall.cols - 1), T(1)});
+  EXPECT_TRUE(this->check(tall, {'T', "TLNF"}, 0, T(2), T(3)));
 }
 
 // What isn't stored is no factor: an infinity in x stays where the entries take it.
