@@ -56,7 +56,8 @@ orvo_unit_values divide_gemm(const orvo_blas_ao_gemm_plan& plan, int64_t m, int6
   constexpr double host_efficiency = 0.9;
   const int cards = orvo_aa_fw_get_device_count();
   const int units = static_cast<int>(std::min<int64_t>(cards + 1, team));
-  orvo_unit_values rates{host_efficiency * orvo_aa_fw_get_device_peak_flops(orvo_host_unit, false, team - units)};
+  const int64_t host_threads = team - (units - 1);  // the others drive a card
+  orvo_unit_values rates{host_efficiency * orvo_aa_fw_get_device_peak_flops(orvo_host_unit, false, host_threads)};
   for (int card = 1; card <= cards; ++card)
     rates[card] = plan.card_efficiency * orvo_aa_fw_get_device_peak_flops(card, false, -1);
 

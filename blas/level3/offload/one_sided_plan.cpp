@@ -69,12 +69,11 @@ template <class T>
 orvo_unit_values divide_by_estimate(const cost_model<T>& cost) {
   const int cards = cost.cards;
   const double host_time = cost.time_alone(orvo_host_unit);
-  double provisional = 1.0 / (cards + 1);  // a card's share if transfers cost nothing
   double automatic = 0;
   if (host_time > 0) {
     double times = cards * host_time;
     for (int card = 1; card <= cards; ++card) times += cost.time_alone(card);
-    provisional = host_time / times;
+    const double provisional = host_time / times;  // a card's share if transfers cost nothing
     const double saved = host_time - cost.transfer_time(1 - cards * provisional);
     if (std::abs(saved) > cost.plan.short_time) automatic = saved / times;
   } else {
@@ -87,10 +86,6 @@ orvo_unit_values divide_by_estimate(const cost_model<T>& cost) {
   orvo_unit_values shares{1};
   for (int card = 1; card <= cards; ++card) {
     const double fixed = orvo_aa_fw_get_workdivision(card);
-    if (fixed == 0) {  // here that only means that no share was chosen
-      shares[card] = provisional;
-      continue;
-    }
     shares[card] = fixed == orvo_share_automatic ? automatic : fixed;
     shares[orvo_host_unit] -= shares[card];
   }

@@ -105,6 +105,12 @@ TEST(gemm_card_plan, worked_numbers) {
   EXPECT_EQ(plan('T', 3000, 3000), std::tuple(gemm_strategy::one_pass, 360, 0.455));
   EXPECT_EQ(plan('N', 1500, 1500), std::tuple(gemm_strategy::one_pass, 128, 0.42));
 
+  {
+    const orvo::test::with_cards cards(1);  // one thread drives it, the other computes
+    const orvo_unit_values shares = divide_gemm<double>(plan_gemm<double>('N', 'T', 1500, 1500), 1500, 1500, 1500, 2);
+    EXPECT_GT(shares[orvo_host_unit], 0.5);
+  }
+
   const bands all = bands::cut({0.3, 0, 0.7}, 10000, 360);
   EXPECT_EQ(all.cards, 1);
   EXPECT_EQ(all.card[0], 2);

@@ -173,5 +173,5 @@ TEST(one_sided_card_plan, automatic_shares) {
   EXPECT_EQ(card_share(2047, 1), 1);  // no thread is left to the host
   cards->card[1].share = 0;
   EXPECT_EQ(card_share(2048, 8), 0);
-  EXPECT_DOUBLE_EQ(card_share(2047, 8), 0.125);
+  EXPECT_EQ(card_share(2047, 2), 0);
 }
