@@ -19,14 +19,17 @@ namespace {
 
 constexpr std::string_view stage = "Zovuvod for Clusters: factorization phase";
 
-/// Of the whole factor, as progress_report counts it
-template <class I>
-int64_t total_work(const pds::factor_structure<I>& f) {
+/// Of this rank's own supernodes, as progress_report counts it
+template <class T, class I>
+int64_t own_work(const rank_factor<T, I>& factor) {
+  const pds::factor_structure<I>& f = factor.structure;
   int64_t work = 0;
-  for (int64_t s = 1; s <= f.num_supernodes; ++s) {
-    const range columns = pds::columns_of(f, s);
-    const int64_t width = pds::first_scalar_of(f, columns.last) - pds::first_scalar_of(f, columns.first);
-    work += width * (f.super_rows_start[s] - f.super_rows_start[s - 1]);
+  for (int64_t level = 0; level < factor.levels; ++level) {
+    for (int64_t s = factor.pieces[level].first; s < factor.pieces[level].last; ++s) {
+      const range columns = pds::columns_of(f, s);
+      const int64_t width = pds::first_scalar_of(f, columns.last) - pds::first_scalar_of(f, columns.first);
+      work += width * (f.super_rows_start[s] - f.super_rows_start[s - 1]);
+    }
   }
   return work;
 }
@@ -109,7 +112,7 @@ pds::factor_result factor_by_levels(const rank_call<T, I>& call, bool sum_counts
   const communicator& comm = call.comm;
   const bool reports = comm.rank() == 0;
   rank_state<T, I> state{{call.factor.structure, call.form, call.threshold, {}, call.super_done},
-                         {reports ? total_work(call.factor.structure) : 0, call.print_percent, stage}};
+                         {reports ? own_work(call.factor) : 0, call.print_percent, stage}};
   state.job.structure.col_global_index = nullptr;  // not all ranks may have it
   std::fill_n(call.super_done, call.factor.structure.num_supernodes, I{0});
 

@@ -36,7 +36,8 @@ ORVO_BEGIN_DECLS
  * machine does.
  *
  * Returns 0; the caller's row, from 1, where Cholesky failed; -1 after an unusable pivot or a stop; -2 without memory,
- * if the map doesn't hold every panel once, or if the storage is too small for this rank's pieces. */
+ * if the map doesn't hold every panel once, if the storage is too small for this rank's pieces, or if the record's
+ * block_size is above 1: this analysis knows no blocks. */
 #define ORVO_CPDS_DECLARE_FACTOR(infix, R, C, I)                            \
   ORVO_API int32_t orvo_cpds_##infix##fct_omp_driver_real(void* structure); \
   ORVO_API int32_t orvo_cpds_##infix##fct_omp_driver_cmplx(void* structure);
@@ -60,7 +61,8 @@ ORVO_PDS_FOR_EACH_COPY(ORVO_CPDS_DECLARE_FACTOR)
  * status: 0; col_global_index of the column where Cholesky failed; -2 for all else: an unusable pivot, a stop, no
  * memory, too little room, or a tree table that doesn't hold every panel once.
  *
- * In the vbsr forms l_size counts values, and a_value_count is the length of a_values. */
+ * In the vbsr forms l_size counts values, and a_value_count is the length of a_values. Without U their entries are
+ * always blocks, so block_size must be above 1. */
 #define ORVO_PDS_DECLARE_ON_RANKS(copy, R, C, I)                                              \
   ORVO_API void orvo_pds_##copy##blkl_czovuvod_real(ORVO_PDS_RANKS_PARAMETERS(R, R, I));      \
   ORVO_API void orvo_pds_##copy##blkl_czovuvod_cmplx(ORVO_PDS_RANKS_PARAMETERS(C, R, I));     \

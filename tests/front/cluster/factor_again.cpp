@@ -73,7 +73,7 @@ TYPED_TEST(ClusterFactorAgain, AStopEndsAll) {
       return ++self.reports == self.stop_at ? 1 : 0;
     };
     EXPECT_TRUE(factored.factors_right());
-    EXPECT_EQ(heard.reports > 0 && heard.percent > 0 && heard.percent < 100, comm.rank() == 0);
+    EXPECT_EQ(heard.percent, comm.rank() == 0 ? 100 : 0);
     for (const int64_t stop_at : {int64_t{1}, comm.total(heard.reports)}) {
       heard = {0, stop_at};
       EXPECT_EQ(factored.factor(), ORVO_SOLVER_STOPPED);
@@ -96,7 +96,7 @@ TYPED_TEST(ClusterFactorAgain, RankZeroPrintsOneWholeLine) {
   });
 }
 
-TYPED_TEST(ClusterFactorAgain, TooLittleStorageOnOneRankIsRefused) {
+TYPED_TEST(ClusterFactorAgain, TooLittleStorageOrARecordOfBlocksIsRefused) {
   on_ranks({-1, 2}, [](const communicator& comm) {
     TypeParam factored(comm, dominant_grid<double>(ORVO_SOLVER_GENERAL, 4));
     EXPECT_TRUE(factored.factors_right());
@@ -112,6 +112,10 @@ TYPED_TEST(ClusterFactorAgain, TooLittleStorageOnOneRankIsRefused) {
         if (comm.rank() == comm.size() - 1) --*size;
         EXPECT_EQ((layer_calls<double, int32_t>::factor_with_record(&road.record)), no_memory);
       }
+      road.load(caller_matrix<double>(factored.a).values.data());
+      road.record.block_size = 2;
+      EXPECT_EQ((layer_calls<double, int32_t>::factor_with_record(&road.record)), no_memory) << "a matrix of blocks";
+      road.record.block_size = 1;
     }
     EXPECT_TRUE(factored.factors_right());
   });
