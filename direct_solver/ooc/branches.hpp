@@ -8,7 +8,8 @@
 //   level 2        5       6                                       branch (6, 7): windows over 3 4, factor 6 and 7
 //   level 1      1   2   3   4
 //
-// The front's schedule has one stage of one level: its parts are slabs, and their sources all that may update them.
+// With a single stage the positions may also hold any other sequence of branches that keep their upper parts from one
+// to the next; the front's schedule is one.
 #pragma once
 
 #include "core/direct_solver/ooc/store.hpp"

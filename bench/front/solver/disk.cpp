@@ -1,10 +1,13 @@
 // The factor on disk beside our own in memory and MUMPS's on disk.   disk [WORD]   only the cases that hold it
 //
-// The files lie in $TMPDIR or /tmp. Where they stay in the system's cache, this compares software and not disks. MUMPS
-// is given our order and runs in a process of its own, on 1 and on all BLAS threads; its better time counts.
+// The files lie in $TMPDIR or /tmp, and are kept out of the system's cache. MUMPS is given our order and runs in a
+// process of its own, on 1 and on all BLAS threads; its better time counts.
 // In memory our solve has all threads; on disk it has one for each right-hand side.
+#include <fcntl.h>
+
 #include <filesystem>
 #include <string>
+#include <thread>
 
 #include "bench/support/direct_solvers.hpp"
 #include "bench/support/ratio.hpp"
@@ -28,6 +31,27 @@ const struct {
 };
 
 const std::string directory = std::filesystem::temp_directory_path();
+
+/// Sends what this process writes there to the disk at once, and lets the system forget it.
+class uncached_files {
+ private:
+  static void forget_files() {
+    std::error_code gone;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd", gone)) {
+      if (std::filesystem::read_symlink(entry, gone).parent_path() != directory) continue;
+      const int file = std::stoi(entry.path().filename());
+      sync_file_range(file, 0, 0, SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER);
+      posix_fadvise(file, 0, 0, POSIX_FADV_DONTNEED);
+    }
+  }
+
+  std::jthread thread_{[](const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+      forget_files();
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+  }};
+};
 
 struct times {
   double factorization = INFINITY, solve = INFINITY;
@@ -61,6 +85,7 @@ void time_mumps(const grid_matrix<double>& a, int threads) {
 }  // namespace
 
 int main(int count, char** arguments) {
+  const uncached_files uncached;
   if (count == 3) {
     const auto& c = cases[std::stoul(arguments[1])];
     time_mumps({c.kind, c.grid}, std::stoi(arguments[2]));

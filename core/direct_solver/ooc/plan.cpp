@@ -39,18 +39,19 @@ int64_t buffer_bytes(const ooc_sizes& z, const memory_plan& plan) {
   return plan.row_capacity * z.index_bytes + sides(z) * plan.value_capacity * z.value_bytes;
 }
 
-/// A sixteenth goes to the row lists. A slab leaves a quarter of each buffer to the window.
+/// A sixteenth goes to the row lists. Branches leave an eighth of each buffer to the window, and room for any panel.
 void divide_among_buffers(const ooc_sizes& z, int64_t bytes, memory_plan& plan) {
   plan.row_capacity = std::max(bytes / 16 / z.index_bytes, 4 * z.tallest);
   plan.value_capacity = (bytes - plan.row_capacity * z.index_bytes) / (sides(z) * z.value_bytes);
-  plan.slab_rows = plan.row_capacity - ceil_div(plan.row_capacity, int64_t{4});
-  plan.slab_values = plan.value_capacity - ceil_div(plan.value_capacity, int64_t{4});
+  plan.branch_rows = plan.row_capacity - std::max(plan.row_capacity / 8, z.tallest);
+  plan.branch_values = plan.value_capacity - std::max(plan.value_capacity / 8, z.largest);
 }
 
-/// The schedule's tables, should the buffers shrink to half of this. Every slab but the last fills half of one.
+/// The schedule's tables, should the buffers shrink to half of this. With a branch for each run of panels that fits,
+/// every one but the last fills half of a buffer.
 int64_t schedule_bytes(const ooc_sizes& z, const memory_plan& plan) {
-  const int64_t slabs = 4 * z.l_entries / plan.value_capacity + 4 * z.row_entries / plan.row_capacity + 2;
-  const uint64_t positions = std::bit_ceil(static_cast<uint64_t>(std::min(slabs, z.panels)));
+  const int64_t runs = 4 * z.l_entries / plan.value_capacity + 4 * z.row_entries / plan.row_capacity + 2;
+  const uint64_t positions = std::bit_ceil(static_cast<uint64_t>(std::min(runs, z.panels)));
   const int64_t levels = std::bit_width(positions);
   return (2 * levels + 12) * static_cast<int64_t>(positions) * z.index_bytes;
 }
@@ -71,6 +72,7 @@ std::optional<memory_plan> plan_team(const ooc_sizes& z, int64_t budget, int64_t
   // Slab and window never hold the same panel.
   plan.row_capacity = std::min(plan.row_capacity, z.row_entries);
   plan.value_capacity = std::min(plan.value_capacity, z.l_entries);
+  plan.schedule_bytes = schedule;
   plan.bytes += schedule + buffer_bytes(z, plan);
   return plan;
 }

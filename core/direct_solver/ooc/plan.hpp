@@ -1,7 +1,7 @@
 // How a budget of memory is spent on a factor on disk. All of it is arithmetic on sizes.
 //
 //   always        pivots, the factor's diagonal, the store's tables and blocks
-//   a team        the update lists, each thread's scratch, the schedule, and buffers for one slab and one window
+//   a team        the update lists, each thread's scratch, the schedule, and buffers for one branch and one window
 //   one thread    the update lists, its scratch, and buffers for the target and one source
 //   a solve       one run of each stream
 #pragma once
@@ -32,7 +32,8 @@ struct memory_plan {
   int64_t threads = 1;
   int64_t block_bytes = 0;                       // of the store
   int64_t row_capacity = 0, value_capacity = 0;  // elements of the buffers; U has one like L's
-  int64_t slab_rows = 0, slab_values = 0;        // how much of them a slab may fill
+  int64_t branch_rows = 0, branch_values = 0;    // how much of them a branch with sources may fill
+  int64_t schedule_bytes = 0;                    // that its tables may take
   int64_t bytes = 0;                             // the peak
 };
 

@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 
+#include "front/solver/disk/schedule.hpp"
 #include "front/solver/disk/streams.hpp"
 #include "front/solver/factor_store.hpp"
 
@@ -14,8 +15,8 @@ inline int64_t budget_of(const orvo_solver_options& options) {
   return options.memory_bytes > 0 ? options.memory_bytes : pds::default_memory_bytes;
 }
 
-/// What a factor on disk asks of the analysis: a plain postorder, which keeps a slab's sources together, and panels
-/// that are small beside the budget.
+/// What a factor on disk asks of the analysis: a plain postorder, in which every tree of panels is a run, and
+/// panels that are small beside the budget.
 template <class T, class I>
 void prepare_for_disk(const orvo_solver_options& options, analysis_parameters<I>& parameters) {
   parameters.domains = 1;
@@ -32,7 +33,7 @@ struct scratch : work_buffer<E> {
 template <class T, class I>
 class disk_factor final : public factor_store<T, I> {
  public:
-  /// The first factorization makes the file, and one that fails closes it. A team follows `schedule`, or else slabs.
+  /// The first factorization makes the file, and one that fails closes it. A team follows `schedule`, if it is given.
   explicit disk_factor(const problem<T, I>& problem, std::optional<disk_schedule<I>> schedule = std::nullopt)
       : problem_(problem), directory_(problem.options.directory), given_schedule_(std::move(schedule)) {}
 

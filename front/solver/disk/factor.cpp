@@ -167,7 +167,7 @@ factor_outcome disk_factor<T, I>::call_factorization(real_of<T> threshold, T* rh
   const pds::ooc_sizes z = sizes();
   disk_schedule<I> schedule;
   if (k.memory.scheme != pds::one_thread_scheme)
-    schedule = given_schedule_ ? *given_schedule_ : schedule_slabs(a, k.memory);
+    schedule = given_schedule_ ? *given_schedule_ : schedule_branches(a, k.memory);
   enter_schedule(schedule, k.control);
   factor_work<T, I> w(a, z, k.memory.threads);
   const panel_buffers buffers(k.file.store, k.memory.row_capacity, k.memory.value_capacity);

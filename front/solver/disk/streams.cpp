@@ -1,6 +1,5 @@
 #include "front/solver/disk/streams.hpp"
 
-#include <bit>
 #include <numeric>
 
 namespace orvo::solver {
@@ -41,28 +40,6 @@ void write_targets(const analysis<I>& plan, panel_store& store) {
     row_counts.clear();
     unwritten = s + 1;
   }
-}
-
-/// The panel after the slab that begins with `first`. A U panel is smaller than its L panel.
-template <class I>
-int64_t slab_end(const analysis<I>& plan, const memory_plan& memory, int64_t first) {
-  const auto l_start = [&](int64_t s) { return plan.l_col_start[plan.super_first_col[s - 1] - 1]; };
-  const auto fits = [&](int64_t end) {
-    return l_start(end) - l_start(first) <= memory.slab_values &&
-           plan.super_rows_start[end - 1] - plan.super_rows_start[first - 1] <= memory.slab_rows;
-  };
-  int64_t end = first + 1;
-  while (end <= plan.num_supernodes && fits(end + 1)) ++end;
-  return end;
-}
-
-template <class I>
-int64_t first_source(const analysis<I>& plan, range slab) {
-  int64_t first = slab.first;
-  for (int64_t s = slab.first; s < slab.last; ++s)
-    if (plan.super_has_updates[s - 1] > 0)
-      first = std::min<int64_t>(first, plan.update_super[plan.update_start[s - 1]]);
-  return first;
 }
 
 }  // namespace
@@ -121,42 +98,9 @@ bool factor_file::create(const analysis<I>& plan, const char* directory) {
   return !store.failed();
 }
 
-// With 3 slabs there are 4 positions: parts 1 to 3 are the slabs, part 4 is empty, and parts 5 to 7 are their sources.
-template <class I>
-disk_schedule<I> schedule_slabs(const analysis<I>& plan, const memory_plan& memory) {
-  const int64_t beyond = plan.num_supernodes + 1;
-  int64_t slabs = 0;
-  for (int64_t first = 1; first < beyond; first = slab_end(plan, memory, first)) ++slabs;
-  const auto positions = static_cast<int64_t>(std::bit_ceil(static_cast<uint64_t>(slabs)));
-
-  disk_schedule<I> schedule;
-  schedule.tree_levels = std::bit_width(static_cast<uint64_t>(positions));
-  schedule.stage_level = {1, 2};
-  schedule.level_part.assign(schedule.tree_levels * positions, 0);
-  schedule.level_owner.assign(schedule.tree_levels * positions, 1);
-  schedule.part_panels.resize(4 * positions);
-  schedule.src_first_part.assign(2 * positions, 0);
-  schedule.src_depth.assign(2 * positions, 1);
-  const auto set_part = [&](int64_t part, range panels) {
-    schedule.part_panels[2 * part - 2] = static_cast<I>(panels.first);
-    schedule.part_panels[2 * part - 1] = static_cast<I>(panels.last - 1);
-  };
-  range slab = {1, 1};
-  for (int64_t part = 1; part <= positions; ++part) {
-    slab = {slab.last, slab.last < beyond ? slab_end(plan, memory, slab.last) : beyond};
-    const range sources = {first_source(plan, slab), slab.first};
-    schedule.level_part[(part - 1) * schedule.tree_levels] = static_cast<I>(part);
-    set_part(part, slab);
-    set_part(positions + part, sources);
-    if (!sources.empty()) schedule.src_first_part[part - 1] = static_cast<I>(positions + part);
-  }
-  return schedule;
-}
-
 #define INSTANTIATE(I)                                                                  \
   template void factor_file::describe(const analysis<I>&, int64_t, const memory_plan&); \
-  template bool factor_file::create(const analysis<I>&, const char*);                   \
-  template disk_schedule<I> schedule_slabs(const analysis<I>&, const memory_plan&);
+  template bool factor_file::create(const analysis<I>&, const char*);
 INSTANTIATE(int32_t)
 INSTANTIATE(int64_t)
 

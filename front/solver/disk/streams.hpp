@@ -1,4 +1,4 @@
-// What an analysis becomes on disk: the file with the lists of all panels, and the order in which a team takes them.
+// What an analysis becomes on disk: the file with the lists of all panels
 #pragma once
 
 #include "core/direct_solver/ooc/plan.hpp"
@@ -20,17 +20,5 @@ struct factor_file {
   template <class I>
   bool create(const analysis<I>& plan, const char* directory);
 };
-
-/// The tables that direct_solver/ooc/branches.hpp walks
-template <class I>
-struct disk_schedule {
-  int64_t tree_levels = 0;
-  array<I> part_panels, stage_level, level_part, level_owner, src_first_part, src_depth;
-};
-
-/// Cuts the panels into consecutive slabs that fit the plan, each a branch of its own. Its sources are all panels from
-/// the first one that updates it on; in a postorder few of them are read in vain.
-template <class I>
-disk_schedule<I> schedule_slabs(const analysis<I>& plan, const pds::memory_plan& memory);
 
 }  // namespace orvo::solver

@@ -104,10 +104,10 @@ TEST(MemoryPlan, StepsDownFromTheTeamToOneThreadToRefusal) {
       EXPECT_LE(plan->value_capacity, sizes.l_entries);
       teams.push_back(plan->scheme == one_thread_scheme ? 0 : plan->threads);
       if (plan->scheme == one_thread_scheme || plan->value_capacity == sizes.l_entries) continue;
-      EXPECT_GE(plan->slab_values, sizes.largest);
-      EXPECT_GE(plan->value_capacity - plan->slab_values, sizes.largest);
+      EXPECT_GE(plan->branch_values, sizes.largest);
+      EXPECT_GE(plan->value_capacity - plan->branch_values, sizes.largest);
       if (plan->row_capacity < sizes.row_entries) {
-        EXPECT_GE(plan->row_capacity - plan->slab_rows, sizes.tallest);
+        EXPECT_GE(plan->row_capacity - plan->branch_rows, sizes.tallest);
       }
     }
     teams.erase(std::unique(teams.begin(), teams.end()), teams.end());

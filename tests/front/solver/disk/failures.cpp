@@ -15,7 +15,7 @@ class DiskFailures : public ::testing::Test {
     EXPECT_EQ(orvo_core_seam.live_blocks, live_blocks_);
   }
 
-  /// Runs test(options) for the one-thread loop and for teams, with a budget that gives several slabs.
+  /// Runs test(options) for the one-thread loop and for teams, with a budget that gives several branches.
   template <class Test>
   void for_each_scheme(Test&& test) {
     for (const int threads : {1, 2, 8}) {

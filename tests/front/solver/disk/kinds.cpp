@@ -1,6 +1,7 @@
 // Every kind of factor on disk against its residual, under every schedule.
 #include "core/direct_solver/panel_map.hpp"
 #include "front/solver/disk/disk_factor.hpp"
+#include "tests/support/solver/grid_matrix.hpp"
 #include "tests/support/solver/made_up_factor.hpp"
 #include "tests/support/solver/on_disk.hpp"
 
@@ -24,21 +25,28 @@ solver::problem<T, I> analysed(const caller_matrix<T, I>& a, const orvo_solver_o
   return problem;
 }
 
-/// The budget must give the whole team several slabs, and one of them several windows.
+/// The budget must give the whole team several branches, and one of them several windows.
 template <class T, class I>
-void expect_slabs_and_windows(const caller_matrix<T, I>& a, const orvo_solver_options& options) {
+void expect_branches_and_windows(const caller_matrix<T, I>& a, const orvo_solver_options& options) {
   const solver::problem<T, I> problem = analysed(a, options);
   const auto memory = pds::plan_memory(solver::disk_factor(problem).sizes(), options.memory_bytes, options.threads);
   ASSERT_TRUE(memory);
+  ASSERT_EQ(memory->scheme, pds::whole_team_scheme);
   ASSERT_EQ(memory->threads, options.threads);
-  const solver::disk_schedule<I> schedule = solver::schedule_slabs(problem.plan, *memory);
+  const solver::disk_schedule<I> schedule = solver::schedule_branches(problem.plan, *memory);
   EXPECT_GE(schedule.tree_levels, 3);
   const auto l_start = [&](int64_t s) { return problem.plan.l_col_start[problem.plan.super_first_col[s - 1] - 1]; };
-  const int64_t positions = int64_t{1} << (schedule.tree_levels - 1);
+  const auto values_in = [&](int64_t part) {
+    return l_start(schedule.part_panels[2 * part - 1] + 1) - l_start(schedule.part_panels[2 * part - 2]);
+  };
   int64_t most = 0;
-  for (int64_t slab = 0; slab < positions; ++slab)
-    most = std::max(
-        most, l_start(schedule.part_panels[2 * slab + 1] + 1) - l_start(schedule.part_panels[2 * (positions + slab)]));
+  for (int64_t position = 0; position < int64_t{1} << (schedule.tree_levels - 1); ++position) {
+    if (schedule.src_first_part[position] == 0) continue;
+    int64_t values = values_in(schedule.src_first_part[position]);
+    for (int64_t level = 0; level < schedule.stage_level[1] - 1; ++level)
+      values += values_in(schedule.level_part[position * schedule.tree_levels + level]);
+    most = std::max(most, values);
+  }
   EXPECT_GT(most, memory->value_capacity);
 }
 
@@ -67,10 +75,11 @@ TYPED_TEST(OnDisk, EveryKindSolves) {
       SCOPED_TRACE(::testing::Message() << "variant " << &variant - variants << ", threads " << threads);
       seam->scheme = threads == 2 ? pds::one_thread_scheme : pds::whole_team_scheme;
       const int64_t values = (a.one_triangle() ? 30000 : 55000) + 5000 * threads;
-      orvo_solver_options options = directory.options(values * sizeof(T) + (60 + 25 * threads) * 1000, threads);
+      orvo_solver_options options =
+          directory.options(values * sizeof(T) + (40 + 5 * sizeof(I) + 25 * threads) * 1000, threads);
       options.single_pivots = variant.single_pivots;
       options.no_matching = variant.no_matching;
-      if (threads != 2) expect_slabs_and_windows(given, options);
+      if (threads != 2) expect_branches_and_windows(given, options);
       const solver_handle solver(given.description(), options);
 
       const std::vector<T> b = random_values<T>(a.n());
@@ -142,6 +151,17 @@ TEST(OnDisk, AFusedSolveReadsLessAndIsRefinedAndNewValuesAreFactored) {
   EXPECT_GT(refining.statistics().perturbed_pivots, 0);
   EXPECT_GT(refining.statistics().iterations, 1);
   EXPECT_LT(a.backward_error(b, x), 100);
+}
+
+/// All separators above a piece of a flat grid fit beside it, so nothing but the lists is read.
+TEST(OnDisk, AFlatGridIsNotReadAgain) {
+  const scratch_directory directory;
+  const grid_matrix<double> a(ORVO_SOLVER_POSITIVE_DEFINITE, {200, 200});
+  const solver_handle solver(a.description(), directory.options(5'000'000, 1));
+  ASSERT_EQ(orvo_solver_factor(solver.get(), a.values.data()), ORVO_SOLVER_OK);
+  const orvo_solver_statistics figures = solver.statistics();
+  EXPECT_GT(figures.factor_entries * sizeof(double), 10'000'000);
+  EXPECT_LT(figures.bytes_read, 5'000'000);
 }
 
 TEST(OnDisk, Shapes) {
@@ -236,7 +256,7 @@ class tree_schedule : public solver::disk_schedule<int32_t> {
   int64_t leaves_, next_pair_, next_part_;
 };
 
-// Slabs reach neither branches of several levels nor a second block of sources.
+// The solver's own schedule has one stage, and reaches no second block of sources.
 TEST(OnDisk, ATeamFollowsATreeOfSeparators) {
   const scratch_directory directory;
   for (const orvo_solver_kind kind : {ORVO_SOLVER_SYMMETRIC, ORVO_SOLVER_GENERAL}) {
@@ -252,12 +272,12 @@ TEST(OnDisk, ATeamFollowsATreeOfSeparators) {
   }
 }
 
-TEST(OnDisk, ASlabThatDoesNotFitEndsTheTeam) {
+TEST(OnDisk, ABranchThatDoesNotFitEndsTheTeam) {
   const scratch_directory directory;
   const caller_matrix<double> given(pivoting_grid<double>(ORVO_SOLVER_SYMMETRIC, 9));
   const solver::problem<double, int32_t> problem = analysed(given, directory.options(600000, 3));
-  const pds::memory_plan boundless = {.slab_rows = INT64_MAX, .slab_values = INT64_MAX};
-  solver::disk_factor<double, int32_t> store(problem, solver::schedule_slabs(problem.plan, boundless));
+  const pds::memory_plan boundless = {.row_capacity = INT64_MAX, .value_capacity = INT64_MAX};
+  solver::disk_factor<double, int32_t> store(problem, solver::schedule_branches(problem.plan, boundless));
   EXPECT_THROW(store.factor(0), solver::failure);
   orvo_solver_statistics figures = {};
   store.describe(figures);
