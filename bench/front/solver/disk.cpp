@@ -48,7 +48,7 @@ class uncached_files {
   std::jthread thread_{[](const std::stop_token& stop) {
     while (!stop.stop_requested()) {
       forget_files();
-      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
     }
   }};
 };
