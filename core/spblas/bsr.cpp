@@ -2,6 +2,7 @@
 
 #include "core/blas/gemm/pack.hpp"
 #include "core/prefetch.hpp"
+#include "core/spblas/csr/csr.hpp"
 #include "core/spblas/panels.hpp"
 
 namespace orvo::spblas {
@@ -110,8 +111,7 @@ class bsr_panel {
   }
 
   /// Substitution in place (b is c). A row first subtracts the solved rows that it names; transposed, it is solved
-  /// first
-  /// and then subtracted from them.
+  /// first and then subtracted from them.
   void solve(range rows, bool transposed, bool backwards) const {
     const bool conj = code_.op == operation::c || code_.op == operation::s;
     const auto subtract = [&](const piece<T>& p, int64_t row, int64_t column) {
@@ -123,6 +123,7 @@ class bsr_panel {
     const auto from_end = [backwards](int64_t step, range r) { return backwards ? r.last - 1 - step : r.first + step; };
     for (int64_t step = 0; step < rows.size(); ++step) {
       const int64_t row = from_end(step, rows), at = row * a_.lb;
+      const range diagonal = diagonal_blocks(row);
       const auto off_diagonal = [&] {
         for_each_block(row, [&](const piece<T>& block, int64_t column) {
           if (counts(row, column)) subtract(block, at, column * a_.lb);
@@ -131,18 +132,16 @@ class bsr_panel {
       if (!transposed) off_diagonal();
       for (int64_t inner = 0; inner < a_.lb; ++inner) {
         const int64_t i = from_end(inner, {0, a_.lb});
-        T on_diagonal = T(0);
         const auto beside = [&] {
-          for_each_block(row, [&](const piece<T>& block, int64_t column) {
-            if (column == row && code_.type == matrix_type::t)
-              subtract(block.beside_diagonal(i, code_.tri), at + i, code_.tri == triangle::l ? at : at + i + 1);
-          });
+          for (int64_t p = diagonal.first; code_.type == matrix_type::t && p < diagonal.last; ++p)
+            if (a_.column(p) == row)
+              subtract(block_at(p).beside_diagonal(i, code_.tri), at + i, code_.tri == triangle::l ? at : at + i + 1);
         };
         if (!transposed) beside();
         if (code_.diag == diagonal::n) {
-          for_each_block(row, [&](const piece<T>& block, int64_t column) {
-            if (column == row) on_diagonal += block.data[i * (block.row_step + block.column_step)];
-          });
+          T on_diagonal = T(0);
+          for (int64_t p = diagonal.first; p < diagonal.last; ++p)
+            if (a_.column(p) == row) on_diagonal += a_.block(p)[i * (a_.lb + 1)];
           if (conj) on_diagonal = conjugate(on_diagonal);
           for (int q = 0; q < cols.width; ++q) c_[cols.at(at + i, q, ldc_)] /= on_diagonal;
         }
@@ -159,8 +158,16 @@ class bsr_panel {
       // by itself the processor reads ahead only up to the end of a page
       for (int64_t line = 0; line < a_.lb * a_.lb; line += 64 / sizeof(T)) prefetch(a_.block(p) + line + 256);
       prefetch(a_.indx + p + 64);
-      body(piece<T>{a_.block(p), a_.lb, a_.lb, a_.row_step(), a_.column_step()}, int64_t{a_.indx[p]} - a_.base);
+      body(block_at(p), a_.column(p));
     }
+  }
+  piece<T> block_at(int64_t p) const { return {a_.block(p), a_.lb, a_.lb, a_.row_step(), a_.column_step()}; }
+  /// From the first block on the diagonal to the last one: most rows have a single one.
+  range diagonal_blocks(int64_t row) const {
+    range found{0, 0};
+    for (int64_t p = a_.begin(row); p < a_.end(row); ++p)
+      if (a_.column(p) == row) found = hull(found, {p, p + 1});
+    return found;
   }
   /// Whether a block off the diagonal lies in the triangle that is read
   bool counts(int64_t row, int64_t column) const {
@@ -243,6 +250,7 @@ template <class T, class I>
 void orvo_spblas_bsr_smout_par(orvo_spblas_kernel_code code, const orvo_spblas_bsr_arrays<T, I>& a, dense<T> c,
                                int64_t n) {
   if (is_identity(code)) return;
+  if (a.lb == 1) return orvo_spblas_csr_smout_par<T, I>(code, a, c, n);
   const bool transposed = !row_local(code), backwards = (code.tri == triangle::u) != transposed;
   for_each_bsr_panel<T, I>(code, a, {0, a.rows}, backwards, c, c, n,
                            [=](const auto& panel, orvo::range some) { panel.solve(some, transposed, backwards); });
