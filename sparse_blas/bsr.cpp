@@ -16,8 +16,7 @@ template <class T, class I>
 void orvo_spblas_bsr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_bsr_arrays<T, I>& a, T alpha,
                                dense<const T> b, T beta, dense<T> c, int64_t n) {
   if (n < 1) return;
-  if (is_identity(code))
-    return orvo_spblas_csr_mmout_omp<T, I>(code, {a.rows * a.lb, a.cols * a.lb}, alpha, b, beta, c, n);
+  if (is_identity(code)) return multiply_identity(a.rows * a.lb, a.cols * a.lb, alpha, b, beta, c, n);
   const thread_budget budget = thread_budget::now();
   const auto elements = [&](range blocks) { return range{blocks.first * a.lb, blocks.last * a.lb}; };
   const auto share = [&](int64_t team, int64_t t) { return balanced_rows(a, team, t); };
@@ -32,7 +31,7 @@ void orvo_spblas_bsr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_b
     return;
   }
   add_to_shared_rows(
-      budget, work, a.rows, c, a.cols * a.lb, n, beta, share,
+      budget, csr_private_outputs, work, a.rows, c, a.cols * a.lb, n, beta, share,
       [&](range rows) {
         const range columns = column_window(a, rows);
         return elements(code.type == matrix_type::g ? columns : hull(rows, columns));

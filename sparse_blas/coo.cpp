@@ -14,19 +14,15 @@ using orvo::range;
 
 namespace {
 
-/// Which rows of C the threads own: as many entries add to one's rows as to another's, going by a sample of them. Rows
-/// are owned in whole pages, so that a short table tells the owner.
+/// Which rows the threads own: with about as many entries each, going by a sample of them. Rows are owned in whole
+/// pages, so that a short table tells the owner.
 class row_shares {
  public:
   template <class T, class I>
-  row_shares(orvo_spblas_kernel_code code, const orvo_spblas_coo_arrays<T, I>& a, int64_t length) : length_(length) {
-    while (length >> page_bits >= most) ++page_bits;
-    const entry_rule rule = rule_of(code);
+  explicit row_shares(const orvo_spblas_coo_arrays<T, I>& a) : length_(a.rows) {
+    while (length_ >> page_bits >= most) ++page_bits;
     const int64_t step = std::max<int64_t>(64, orvo::ceil_div(a.nnz, most));
-    for (int64_t p = 0; p < a.nnz; p += step) {
-      const bool by_column = rule.scatter && (!rule.gather || count_ % 2);
-      rows_[count_++] = int64_t{by_column ? a.colind[p] : a.rowind[p]} - a.base;
-    }
+    for (int64_t p = 0; p < a.nnz; p += step) rows_[count_++] = int64_t{a.rowind[p]} - a.base;
     std::sort(rows_, rows_ + count_);
   }
   range operator()(int64_t team, int64_t t) const { return {boundary(team, t), boundary(team, t + 1)}; }
@@ -77,7 +73,7 @@ class compressed_rows {
     if (!pntr_ || !indx_ || !val_ || !row || !column || !value || !counts) return false;
 
     // Each thread deals its part of the entries to the owners of their rows, then it brings those that it got in order.
-    const row_shares share({operation::n, matrix_type::g}, a_, a_.rows);
+    const row_shares share(a_);
     pntr_[0] = 0;
     orvo::run_team(threads_, [&](int64_t t, int64_t team) {
       const range mine = orvo::split_even(a_.nnz, team, t);
@@ -134,48 +130,33 @@ template <class T, class I>
 void orvo_spblas_coo_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_coo_arrays<T, I>& a, T alpha,
                                dense<const T> b, T beta, dense<T> c, int64_t n) {
   if (n < 1) return;
-  if (is_identity(code)) return orvo_spblas_csr_mmout_omp<T, I>(code, {a.rows, a.cols}, alpha, b, beta, c, n);
+  const int64_t rows_of_c = transposed(code) ? a.cols : a.rows, rows_of_b = a.rows + a.cols - rows_of_c;
+  if (is_identity(code)) return multiply_identity(rows_of_c, rows_of_b, alpha, b, beta, c, n);
   const entry_rule rule = rule_of(code);
-  // Bringing entries in order costs as much as a few columns of the product without it.
+
+  // Sorting entries takes as long as many columns of the product without it.
+  constexpr int64_t worth_sorting = 32;
   compressed_rows<T, I> rows(a);
-  if (rows.find() || (n >= 4 && rows.sort())) {
+  if (rows.find() || (n >= worth_sorting && rows.sort())) {
     const bool square = rule.gather && rule.scatter;
     return orvo_spblas_csr_mmout_omp(code, rows.arrays(a.rows, square ? a.rows : a.cols), alpha, b, beta, c, n);
   }
-  const int64_t length = transposed(code) ? a.cols : a.rows;
-  const int64_t ones = code.diag == diagonal::u ? std::min(a.rows, a.cols) : 0;
 
-  constexpr int64_t chunk = 2048;
-  const int64_t chunks = orvo::ceil_div(a.nnz, chunk);
-  const auto entries = [&](int64_t i) { return range{i * chunk, std::min((i + 1) * chunk, a.nnz)}; };
-  const auto touched = [&](range some) {
-    const range columns = rule.scatter ? index_window(a.colind, some, a.base) : range{0, 0};
-    return transposed(code) ? columns : hull(columns, index_window(a.rowind, some, a.base));
-  };
-
-  int64_t threads = private_output_team(thread_budget::now(), a.nnz, coo_private_outputs);
-  const orvo::work_buffer<range> left(threads > 1 ? chunks : 1);
-  if (!left) threads = 1;
-  const row_shares share(code, a, length);
-
-  // Each thread writes its own rows of C alone. It goes through its part of the entries, which in most matrices add to
-  // just these rows; the chunks that don't are left for all threads to pick from.
-  orvo::run_team(threads, [&](int64_t t, int64_t team) {
-    const range own = team == 1 ? range{0, length} : share(team, t), mine = orvo::split_even(chunks, team, t);
-    const auto add = [&](range some) { orvo_spblas_coo_mmout_par(code, a, some, own, alpha, b, c, n); };
-    scale(beta, c, own, n);
-    add_multiple(alpha, b, c, overlap(own, {0, ones}), n);
-    if (team == 1) return add({0, a.nnz});
-
-    for (int64_t i = mine.first; i < mine.last; ++i) {
-      const range rows = touched(entries(i));
-      left[i] = own.holds(rows) ? range{0, 0} : rows;
-      if (own.holds(rows)) add(entries(i));
-    }
-    orvo::team_barrier(team);
-    for (int64_t i = 0; i < chunks; ++i)
-      if (!overlap(left[i], own).empty()) add(entries(i));
-  });
+  if (code.diag == diagonal::u) {  // the ones belong to no entry
+    multiply_identity(rows_of_c, rows_of_b, alpha, b, beta, c, n);
+    beta = T(1);
+  }
+  add_to_shared_rows(
+      thread_budget::now(), coo_private_outputs, a.nnz, a.nnz, c, rows_of_c, n, beta,
+      [&](int64_t team, int64_t t) { return orvo::split_even(a.nnz, team, t); },
+      [&](range entries) {
+        const range columns = rule.scatter ? index_window(a.colind, entries, a.base) : range{0, 0};
+        return transposed(code) ? columns : hull(columns, index_window(a.rowind, entries, a.base));
+      },
+      [&](dense<T> out, range entries, range columns) {
+        orvo_spblas_coo_mmout_par(code, a, entries, {0, rows_of_c}, alpha, b.from_column(columns.first), out,
+                                  columns.size());
+      });
 }
 
 template <class T, class I>

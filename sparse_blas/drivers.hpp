@@ -136,15 +136,17 @@ void add_with_copies(const copy_plan& plan, int64_t chunk, dense<T> y, int64_t n
 /// The same on a plan of its own. add_to(out, some things, some columns) adds to out, which is those columns of y or of
 /// a copy; `work` counts multiplications for one column.
 ///
-/// When there are many columns, threads own columns in place of rows: then they never meet, but each reads the whole
-/// matrix. Else some chunks tell how far the copies must reach, which for a banded matrix is a little beside each
-/// boundary and for a scattered one everywhere. They lie where the work is, so that little of it is left for the end.
+/// When there are many columns or few entries, threads own columns in place of rows: then they never meet, but each
+/// reads the whole matrix. Else some chunks tell how far the copies must reach, which for a banded matrix is a little
+/// beside each boundary and for a scattered one everywhere. They lie where the work is, so that little of it is left
+/// for the end.
 template <class T, class Share, class Touched, class AddTo>
-void add_to_shared_rows(thread_budget budget, double work, int64_t things, dense<T> y, int64_t length, int64_t n,
-                        T beta, Share&& share, Touched&& touched, AddTo&& add_to) {
+void add_to_shared_rows(thread_budget budget, private_output_rule rule, double work, int64_t things, dense<T> y,
+                        int64_t length, int64_t n, T beta, Share&& share, Touched&& touched, AddTo&& add_to) {
+  constexpr int64_t samples = 32, few_entries = 32768;
   if (length < 1) return;
   const int64_t unit = y.by_rows() ? 64 / sizeof(T) : 1;  // or threads would meet on cache lines
-  if (n > 1 && n >= budget.threads * unit) {
+  if (n > 1 && (n >= budget.threads * unit || work <= few_entries)) {
     run_team(product_team(budget, work * n, ceil_div(n, unit)), [&](int64_t t, int64_t team) {
       const range mine = split_granules(n, unit, team, t);
       if (mine.empty()) return;
@@ -155,17 +157,16 @@ void add_to_shared_rows(thread_budget budget, double work, int64_t things, dense
     return;
   }
 
-  constexpr int64_t chunk = 256, samples = 32;
-  copy_plan plan{private_output_team(budget, things, csr_private_outputs), things, length};
+  copy_plan plan{private_output_team(budget, things, rule), things, length};
   for (int64_t i = 0; plan.threads > 1 && i < samples && plan.step() < plan.pages; ++i) {
     const int64_t middle = share(samples, i).last;
-    const range some{std::max<int64_t>(middle - chunk / 2, 0), std::min(middle + chunk / 2, things)};
+    const range some{std::max<int64_t>(middle - rule.chunk / 2, 0), std::min(middle + rule.chunk / 2, things)};
     plan.reach(some, touched(some));
   }
   // Rather read the matrix a few times than take much more memory than y has.
   const int64_t columns = plan.threads > 1 ? ceil_div(4 * length * n, plan.copied_rows()) : n;
   in_blocks({0, n}, columns, [&](range some) {
-    add_with_copies(plan, chunk, y.from_column(some.first), some.size(), beta, share, touched,
+    add_with_copies(plan, rule.chunk, y.from_column(some.first), some.size(), beta, share, touched,
                     [&](dense<T> out, range things_) { add_to(out, things_, some); });
   });
 }

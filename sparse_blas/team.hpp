@@ -21,9 +21,10 @@ struct thread_budget {
 /// Products whose threads may add into the same elements, and so need outputs of their own
 struct private_output_rule {
   int64_t per_thread;  // rows, block rows or entries
-  int64_t most;
+  int64_t most;        // threads
+  int64_t chunk;       // rows, block rows or entries that are added at a time
 };
-inline constexpr private_output_rule csr_private_outputs{100, 8}, coo_private_outputs{500, 16};
+inline constexpr private_output_rule csr_private_outputs{100, 8, 256}, coo_private_outputs{500, 16, 2048};
 
 constexpr int64_t private_output_team(thread_budget budget, int64_t things, private_output_rule rule) {
   const int64_t deserved = budget.dynamic ? std::min(things / rule.per_thread, rule.most) : things;

@@ -25,7 +25,15 @@ template <class T, class I>
 void multiply_csr(transposition trans, description kind, bool by_columns, orvo_spblas_csr_arrays<T, I> a, T alpha,
                   dense<const T> b, T beta, dense<T> c, int64_t n);
 
-/// The same product behind an address that can be stored: a function of the sizes m x k of A and n, alpha, the arrays
+/// C = alpha I B + beta C, where I has ones on its diagonal and any shape
+template <class T>
+void multiply_identity(int64_t rows_of_c, int64_t rows_of_b, T alpha, dense<const T> b, T beta, dense<T> c, int64_t n) {
+  constexpr orvo_spblas_kernel_code identity{operation::n, matrix_type::d, triangle::none, diagonal::u};
+  const orvo_spblas_csr_arrays<T, int64_t> no_arrays{rows_of_c, rows_of_b, 0, nullptr, nullptr, nullptr, nullptr};
+  orvo_spblas_csr_mmout_omp(identity, no_arrays, alpha, b, beta, c, n);
+}
+
+/// multiply_csr behind an address that can be stored: a function of the sizes m x k of A and n, alpha, the arrays
 /// of A, B, C and beta
 template <class T, class I>
 using csr_mm_kernel = void(const I* m, const I* n, const I* k, const T* alpha, const T* val, const I* indx,
