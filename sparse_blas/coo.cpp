@@ -14,15 +14,19 @@ using orvo::range;
 
 namespace {
 
-/// Which rows the threads own: with about as many entries each, going by a sample of them. Rows are owned in whole
-/// pages, so that a short table tells the owner.
+/// Which rows of C the threads own: as many entries add to one's rows as to another's, going by a sample of them. Rows
+/// are owned in whole pages, so that a short table tells the owner.
 class row_shares {
  public:
   template <class T, class I>
-  explicit row_shares(const orvo_spblas_coo_arrays<T, I>& a) : length_(a.rows) {
-    while (length_ >> page_bits >= most) ++page_bits;
+  row_shares(orvo_spblas_kernel_code code, const orvo_spblas_coo_arrays<T, I>& a, int64_t length) : length_(length) {
+    while (length >> page_bits >= most) ++page_bits;
+    const entry_rule rule = rule_of(code);
     const int64_t step = std::max<int64_t>(64, orvo::ceil_div(a.nnz, most));
-    for (int64_t p = 0; p < a.nnz; p += step) rows_[count_++] = int64_t{a.rowind[p]} - a.base;
+    for (int64_t p = 0; p < a.nnz; p += step) {
+      const bool by_column = rule.scatter && (!rule.gather || count_ % 2);
+      rows_[count_++] = int64_t{by_column ? a.colind[p] : a.rowind[p]} - a.base;
+    }
     std::sort(rows_, rows_ + count_);
   }
   range operator()(int64_t team, int64_t t) const { return {boundary(team, t), boundary(team, t + 1)}; }
@@ -73,7 +77,7 @@ class compressed_rows {
     if (!pntr_ || !indx_ || !val_ || !row || !column || !value || !counts) return false;
 
     // Each thread deals its part of the entries to the owners of their rows, then it brings those that it got in order.
-    const row_shares share(a_);
+    const row_shares share({operation::n, matrix_type::g}, a_, a_.rows);
     pntr_[0] = 0;
     orvo::run_team(threads_, [&](int64_t t, int64_t team) {
       const range mine = orvo::split_even(a_.nnz, team, t);
@@ -124,6 +128,65 @@ class compressed_rows {
   orvo::work_buffer<T> val_;
 };
 
+/// C += alpha op(A) B, where some entries say between which rows of C they add
+template <class T, class I>
+struct unsorted_product {
+  orvo_spblas_kernel_code code;
+  const orvo_spblas_coo_arrays<T, I>& a;
+  int64_t rows_of_c;
+  T alpha;
+  dense<const T> b;
+
+  range touched(range entries) const {
+    const range columns = rule_of(code).scatter ? index_window(a.colind, entries, a.base) : range{0, 0};
+    return transposed(code) ? columns : hull(columns, index_window(a.rowind, entries, a.base));
+  }
+  void add(range entries, range rows, dense<T> c, range columns) const {
+    orvo_spblas_coo_mmout_par(code, a, entries, rows, alpha, b.from_column(columns.first), c, columns.size());
+  }
+};
+
+/// Threads add to copies of C, or divide its columns.
+template <class T, class I>
+void add_to_copies(const unsorted_product<T, I>& product, thread_budget budget, T beta, dense<T> c, int64_t n) {
+  const int64_t nnz = product.a.nnz, length = product.rows_of_c;
+  add_to_shared_rows(
+      budget, coo_private_outputs, nnz, nnz, c, length, n, beta,
+      [&](int64_t team, int64_t t) { return orvo::split_even(nnz, team, t); },
+      [&](range entries) { return product.touched(entries); },
+      [&](dense<T> out, range entries, range columns) {
+        product.add(entries, {0, length}, out, columns);
+      });
+}
+
+/// Each thread writes its own rows of C alone. It goes through its part of the entries, which in most matrices add to
+/// just these rows; the chunks that don't are left for all threads to pick from.
+template <class T, class I>
+void add_to_own_rows(const unsorted_product<T, I>& product, thread_budget budget, T beta, dense<T> c, int64_t n) {
+  const int64_t nnz = product.a.nnz, length = product.rows_of_c, chunk = coo_private_outputs.chunk;
+  const int64_t chunks = orvo::ceil_div(nnz, chunk);
+  const auto entries = [&](int64_t i) { return range{i * chunk, std::min((i + 1) * chunk, nnz)}; };
+  int64_t threads = private_output_team(budget, nnz, coo_private_outputs);
+  const orvo::work_buffer<range> left(threads > 1 ? chunks : 1);
+  if (!left) threads = 1;
+  const row_shares share(product.code, product.a, length);
+
+  orvo::run_team(threads, [&](int64_t t, int64_t team) {
+    const range own = team == 1 ? range{0, length} : share(team, t), mine = orvo::split_even(chunks, team, t);
+    scale(beta, c, own, n);
+    if (team == 1) return product.add({0, nnz}, own, c, {0, n});
+
+    for (int64_t i = mine.first; i < mine.last; ++i) {
+      const range rows = product.touched(entries(i));
+      left[i] = own.holds(rows) ? range{0, 0} : rows;
+      if (own.holds(rows)) product.add(entries(i), own, c, {0, n});
+    }
+    orvo::team_barrier(team);
+    for (int64_t i = 0; i < chunks; ++i)
+      if (!overlap(left[i], own).empty()) product.add(entries(i), own, c, {0, n});
+  });
+}
+
 }  // namespace
 
 template <class T, class I>
@@ -132,13 +195,13 @@ void orvo_spblas_coo_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_c
   if (n < 1) return;
   const int64_t rows_of_c = transposed(code) ? a.cols : a.rows, rows_of_b = a.rows + a.cols - rows_of_c;
   if (is_identity(code)) return multiply_identity(rows_of_c, rows_of_b, alpha, b, beta, c, n);
-  const entry_rule rule = rule_of(code);
 
-  // Sorting entries takes as long as many columns of the product without it.
-  constexpr int64_t worth_sorting = 32;
+  // Sorting takes as long as a few columns of the product without it; where its buffers are so large that they are
+  // mapped anew in each call, as long as many columns.
+  const int64_t sorted_bytes = 2 * a.nnz * (sizeof(T) + sizeof(I)), worth_sorting = sorted_bytes < (32 << 20) ? 4 : 32;
   compressed_rows<T, I> rows(a);
   if (rows.find() || (n >= worth_sorting && rows.sort())) {
-    const bool square = rule.gather && rule.scatter;
+    const bool square = rule_of(code).gather && rule_of(code).scatter;
     return orvo_spblas_csr_mmout_omp(code, rows.arrays(a.rows, square ? a.rows : a.cols), alpha, b, beta, c, n);
   }
 
@@ -146,17 +209,14 @@ void orvo_spblas_coo_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_c
     multiply_identity(rows_of_c, rows_of_b, alpha, b, beta, c, n);
     beta = T(1);
   }
-  add_to_shared_rows(
-      thread_budget::now(), coo_private_outputs, a.nnz, a.nnz, c, rows_of_c, n, beta,
-      [&](int64_t team, int64_t t) { return orvo::split_even(a.nnz, team, t); },
-      [&](range entries) {
-        const range columns = rule.scatter ? index_window(a.colind, entries, a.base) : range{0, 0};
-        return transposed(code) ? columns : hull(columns, index_window(a.rowind, entries, a.base));
-      },
-      [&](dense<T> out, range entries, range columns) {
-        orvo_spblas_coo_mmout_par(code, a, entries, {0, rows_of_c}, alpha, b.from_column(columns.first), out,
-                                  columns.size());
-      });
+  const unsorted_product<T, I> product{code, a, rows_of_c, alpha, b};
+  const thread_budget budget = thread_budget::now();
+  // New memory costs more than to pick from the entries once a thread, unless these are many for each copied row.
+  const bool many_entries = a.nnz >= 2 * budget.threads * rows_of_c;
+  if (many_entries || divides_columns(budget, a.nnz, c, n))
+    add_to_copies(product, budget, beta, c, n);
+  else
+    add_to_own_rows(product, budget, beta, c, n);
 }
 
 template <class T, class I>

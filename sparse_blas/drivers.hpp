@@ -133,20 +133,32 @@ void add_with_copies(const copy_plan& plan, int64_t chunk, dense<T> y, int64_t n
   });
 }
 
+/// So many columns of y are divided only together, or threads would meet on cache lines.
+template <class T>
+int64_t column_granule(dense<T> y) {
+  return y.by_rows() ? 64 / sizeof(T) : 1;
+}
+
+/// Whether threads own columns of y in place of rows: then they never meet, but each reads the whole matrix. `work`
+/// counts multiplications for one column.
+template <class T>
+bool divides_columns(thread_budget budget, double work, dense<T> y, int64_t n) {
+  constexpr double small_matrix = 32768;
+  return n > 1 && (n >= budget.threads * column_granule(y) || work <= small_matrix);
+}
+
 /// The same on a plan of its own. add_to(out, some things, some columns) adds to out, which is those columns of y or of
-/// a copy; `work` counts multiplications for one column.
+/// a copy.
 ///
-/// When there are many columns or few entries, threads own columns in place of rows: then they never meet, but each
-/// reads the whole matrix. Else some chunks tell how far the copies must reach, which for a banded matrix is a little
-/// beside each boundary and for a scattered one everywhere. They lie where the work is, so that little of it is left
-/// for the end.
+/// Unless the columns are divided, some chunks tell how far the copies must reach, which for a banded matrix is a
+/// little beside each boundary and for a scattered one everywhere. They lie where the work is, so that little of it is
+/// left for the end.
 template <class T, class Share, class Touched, class AddTo>
 void add_to_shared_rows(thread_budget budget, private_output_rule rule, double work, int64_t things, dense<T> y,
                         int64_t length, int64_t n, T beta, Share&& share, Touched&& touched, AddTo&& add_to) {
-  constexpr int64_t samples = 32, few_entries = 32768;
   if (length < 1) return;
-  const int64_t unit = y.by_rows() ? 64 / sizeof(T) : 1;  // or threads would meet on cache lines
-  if (n > 1 && (n >= budget.threads * unit || work <= few_entries)) {
+  if (divides_columns(budget, work, y, n)) {
+    const int64_t unit = column_granule(y);
     run_team(product_team(budget, work * n, ceil_div(n, unit)), [&](int64_t t, int64_t team) {
       const range mine = split_granules(n, unit, team, t);
       if (mine.empty()) return;
@@ -157,6 +169,7 @@ void add_to_shared_rows(thread_budget budget, private_output_rule rule, double w
     return;
   }
 
+  constexpr int64_t samples = 32;
   copy_plan plan{private_output_team(budget, things, rule), things, length};
   for (int64_t i = 0; plan.threads > 1 && i < samples && plan.step() < plan.pages; ++i) {
     const int64_t middle = share(samples, i).last;

@@ -25,12 +25,25 @@ static void* count_block(void* block) {
   return block;
 }
 
+/// Blocks from this size on go back to the system when they are released, and each call has them mapped anew. In pages
+/// of the usual size that takes longer than most work on them.
+constexpr size_t mapped_anew = 32 << 20;
+
+/// In a young process that size is 128 KB. It grows when a larger block is released, unless the program has set it.
+static void keep_smaller_blocks() {
+  static const bool done = [] {
+    void* volatile block = malloc(mapped_anew - (64 << 10));
+    free(block);
+    return true;
+  }();
+  (void)done;
+}
+
 void* orvo_serv_allocate(size_t bytes, size_t alignment) {
   if (!may_allocate()) return nullptr;
+  keep_smaller_blocks();
   if (alignment < sizeof(void*)) alignment = alignof(std::max_align_t);
-  // Blocks from this size on go back to the system when they are released, and each call has them mapped anew. In pages
-  // of the usual size that takes longer than most work on them.
-  constexpr size_t mapped_anew = 32 << 20, huge_page = 2 << 20;
+  constexpr size_t huge_page = 2 << 20;
   if (bytes >= mapped_anew) alignment = std::max(alignment, huge_page);
   void* block = nullptr;
   if (posix_memalign(&block, alignment, bytes ? bytes : 1) != 0) return nullptr;

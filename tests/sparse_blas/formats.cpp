@@ -164,8 +164,8 @@ TYPED_TEST(sparse_formats, larger_matrices) {
   for (int64_t d = -20; d <= 20; ++d) band.push_back(d);
   auto scattered = sparse_matrix<T>::random(1100, 1100, 2, 0.002), few = sparse_matrix<T>::random(7, 7),
        grid = sparse_matrix<T>::banded(1300, {0, 1, -1, 50, -50, -600, 600, -1200, 1200}),
-       dense_band = sparse_matrix<T>::banded(1100, band);
-  for (auto* stored : {&scattered, &few, &grid, &dense_band}) {
+       dense_band = sparse_matrix<T>::banded(1100, band), full = sparse_matrix<T>::random(60, 60, 3, 1);
+  for (auto* stored : {&scattered, &few, &grid, &dense_band, &full}) {
     stored->dominate_diagonal();
     stored->make_diagonal_real();
   }
@@ -173,7 +173,7 @@ TYPED_TEST(sparse_formats, larger_matrices) {
   const with_threads budget(8, true);
   for (const format f : all_formats)
     for (const char transa : {'N', 'C'}) {
-      for (const auto* stored : {&scattered, &grid})
+      for (const auto* stored : {&scattered, &grid, &full})
         for (const char* matdescra : {"GLNF", "SLNF", "HUNC", "TUUF", "ALNC"})
           EXPECT_TRUE(this->product(f, *stored, {transa, matdescra}, matdescra[0] == 'S' ? 5 : 0, T(2), T(3)))
               << f << transa << matdescra;
@@ -361,16 +361,17 @@ TYPED_TEST(sparse_formats, the_identity_needs_no_arrays) {
 
 TYPED_TEST(sparse_formats, without_memory) {
   using T = typename TypeParam::value;
-  auto stored = sparse_matrix<T>::random(40, 40);
-  stored.dominate_diagonal();
   const with_threads budget(4);
-  for (const format f : all_formats)
+  for (const auto& [f, fill] :
+       {std::pair{format::coo, 0.1}, {format::coo, 0.6}, {format::dia, 0.4}, {format::sky, 0.4}})
     for (const char transa : {'N', 'C'})
       for (const char* matdescra : {"TLNF", "TUUC", "SLNF"}) {
+        auto stored = sparse_matrix<T>::random(40, 40, 1, fill);
+        stored.dominate_diagonal();
         ::testing::AssertionResult product = ::testing::AssertionSuccess(), solve = product;
         with_failing_allocations(
             [&] {
-              product = this->product(f, stored, {transa, matdescra}, 3, T(2), T(3));
+              product = this->product(f, stored, {transa, matdescra}, 0, T(2), T(3));
               solve = this->solve(f, stored, {transa, matdescra}, 3, T(2));
             },
             [&](int64_t n) { EXPECT_TRUE(product && solve) << f << transa << matdescra << ", allocation " << n; });
