@@ -69,12 +69,12 @@ void orvo_blas_gemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64
 
   if (gemv_divides_x<T>(call.length_x(), call.length_y())) {
     const auto part = [&](int64_t p, int64_t parts, T* target) {
-      call.part_of_x(split_tail(call.length_x(), parts, p), target);
+      call.part_of_x(split_remainder_first(call.length_x(), parts, p), target);
     };
     return sum_partial_vectors(threads, m * n, call.length_y(), beta, y, incy, part, [&] { call.whole(); });
   }
   const auto block = [&](int64_t t, int64_t team) {
-    return split_tail(call.length_y(), team, t, call.transposed() ? 1 : 8);
+    return split_granules(call.length_y(), call.transposed() ? 1 : 8, team, t);
   };
   run_helping_team(
       threads, m * n, block, [&](range rows) { call.part_of_y(rows); }, [&] { call.whole(); });

@@ -75,14 +75,14 @@ template <>
 inline constexpr triangle_limits triangle_limits_of<std::complex<double>>{0, 0, 96, 6};
 
 /// Lines of a triangle for the members of a team, `growing` when the last one is the longest. Half of the team takes
-/// the long lines; it gets a third of a large triangle's and half of a small one's, each thread whole eights:
-///                                                                  1500 over 4 -> growing 496 496 248 260
+/// the long lines; it gets a third of a large triangle's and half of a small one's. Each thread has whole eights, the
+/// first of a half up to eight more:                                1500 over 4 -> growing 504 496 256 244
 constexpr range split_two_groups(bool growing, int64_t n, int64_t p, int64_t t) {
-  const int64_t share = n <= 1024 ? n / 2 : growing ? 2 * n / 3 : n / 3;
-  const int64_t half = p / 2, part = share / half / 8 * 8;
-  if (t < half) return {t * part, (t + 1) * part};
-  const range r = split_tail(n - half * part, p - half, t - half, 8);
-  return {half * part + r.first, half * part + r.last};
+  const int64_t half = p / 2;
+  const int64_t share = (n <= 1024 ? n / 2 : growing ? 2 * n / 3 : n / 3) / 8 * 8;
+  if (t < half) return split_granules(share, 8, half, t);
+  const range r = split_granules(n - share, 8, p - half, t - half);
+  return {share + r.first, share + r.last};
 }
 
 }  // namespace orvo::level2

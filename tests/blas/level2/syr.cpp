@@ -47,9 +47,10 @@ TEST(syr_plan, two_groups) {
     return first;
   };
   using list = std::vector<int64_t>;
-  EXPECT_EQ(firsts(false, 1500), (list{0, 248, 496, 992}));
-  EXPECT_EQ(firsts(true, 1500), (list{0, 496, 992, 1240}));
-  EXPECT_EQ(firsts(true, 1000), (list{0, 248, 496, 744}));
+  EXPECT_EQ(firsts(false, 1500), (list{0, 248, 496, 1000}));
+  EXPECT_EQ(firsts(true, 1500), (list{0, 504, 1000, 1256}));
+  EXPECT_EQ(firsts(true, 1000), (list{0, 248, 496, 752}));
+  EXPECT_EQ(level2::split_two_groups(true, 1500, 128, 126), (range{1496, 1500}));  // no thread is left with the rest
 }
 
 TEST(syr, refused_arguments_touch_nothing) {
