@@ -1,12 +1,14 @@
 // Many sequences of plane rotations at once. The threads divide the dimension that the rotations don't mix. If that is
-// short, each rotates its slab directly; if it is long, the calling thread multiplies one piece of the rotations after
-// the other into a small orthogonal matrix, which the team applies by matrix products.
+// short, or the sequences are few, each rotates its slab directly; else the calling thread multiplies one piece of the
+// rotations after the other into a small orthogonal matrix, which the team applies by matrix products.
 #include "core/lapack/rotations/sequences.hpp"
 #include "lapack/frame.hpp"
 
 using namespace orvo;
 
 namespace {
+
+constexpr int64_t least_for_blocks = 8;  // sequences
 
 /// Some columns of x if rows are rotated, else some rows
 template <class T>
@@ -54,7 +56,7 @@ void orvo_lapack_lasr3(char side, char pivot, char direct, int64_t k, const T* c
   const int64_t threads = of_neighbours && beyond(lasr3_crossover::to_threads) ? lapack_budget() : 1;
   if (threads == 1)
     orvo_lapack_xlasr3(of_rows ? 'L' : 'R', pivot, direct, k, cs, ldcs, a);
-  else if (beyond(lasr3_crossover::to_blocks))
+  else if (k >= least_for_blocks && beyond(lasr3_crossover::to_blocks))
     rotate_by_blocks(grid, a, length, work, threads);
   else
     rotate_slabs(grid, a, length, threads);

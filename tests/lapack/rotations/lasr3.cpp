@@ -50,7 +50,7 @@ TYPED_TEST(Lasr3, EveryRoadAndEveryCutOfTheGrid) {
     const with_threads team(threads);
     for (const char side : {'l', 'R'})
       for (const char direct : {'F', 'b'}) {
-        for (const int64_t k : {1, 4})
+        for (const int64_t k : {1, 8})
           for (const int64_t lines : {k, k + 1, 2 * k, 2 * k + 1, 3 * k, 3 * k + 1, 5 * k + 2})
             check<TypeParam>(side, 'v', direct, lines, length, k);
         check<TypeParam>(side, 'V', direct, 3, length, 5);
@@ -63,7 +63,7 @@ TYPED_TEST(Lasr3, EveryRoadAndEveryCutOfTheGrid) {
 TYPED_TEST(Lasr3, MoreThreadsThanLines) {
   const with_threads team(8);
   const with_tuning always({{"STEQR", ispec::crossover, 0}, {"BDSQR", ispec::crossover, 0}});
-  for (const char side : {'L', 'R'}) check<TypeParam>(side, 'V', 'F', 14, 3, 3);
+  for (const char side : {'L', 'R'}) check<TypeParam>(side, 'V', 'F', 24, 3, 8);
 }
 
 }  // namespace
