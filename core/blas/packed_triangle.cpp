@@ -36,11 +36,11 @@ void orvo_blas_xtpsv(char uplo, char trans, char diag, int64_t n, const T* ap, T
 template <class T>
 void orvo_blas_unpack_triangle(char uplo, int64_t n, orvo::range columns, const T* ap, T* a, int64_t lda) {
   const bool is_upper = upper(uplo) == 'U';
-  for (int64_t j = columns.first; j < columns.last; ++j)
+  for (int64_t j = columns.first; j < columns.last; ++j, a += lda)
     if (is_upper)
-      std::copy_n(ap + j * (j + 1) / 2, j + 1, a + j * lda);
+      std::copy_n(ap + j * (j + 1) / 2, j + 1, a);
     else
-      std::copy_n(ap + j * (2 * n - j + 1) / 2, n - j, a + j * lda + j);
+      std::copy_n(ap + j * (2 * n - j + 1) / 2, n - j, a + j);
 }
 
 #define INSTANTIATE(p, T)                                                                             \

@@ -1,4 +1,7 @@
 // B = alpha op(A) B or alpha B op(A), A triangular in packed storage
+#include <algorithm>
+
+#include "blas/level3/gemm/gemm.hpp"
 #include "blas/level3/level3.hpp"
 #include "core/blas/gemm/gemm_pack.hpp"
 #include "core/blas/packed_triangle.hpp"
@@ -17,6 +20,54 @@ static int64_t ptrmm_threads(bool left, int64_t order, int64_t count) {
   return work >= (left ? 12000 : 200000) ? threads : 1;
 }
 
+/// The columns of a triangle that are unpacked at a time: 8 to 25 MB up to an order of 12,000, and deep enough for the
+/// product
+template <class T>
+static int64_t unpacked_columns(int64_t order) {
+  constexpr int64_t least = 256, bytes = 8 << 20;
+  return std::min(order, std::max<int64_t>(least, bytes / sizeof(T) / order));
+}
+
+/// What trmm does, with some columns of A unpacked at a time into `a`. They hold the triangle that multiplies the same
+/// lines of B, its rows or columns, and beside it a rectangle that connects these with the other lines of the triangle.
+template <class T>
+static void multiply_unpacked(char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha, const T* ap,
+                              T* b, int64_t ldb, int64_t threads, T* a, int64_t lda) {
+  const bool left = orvo::upper(side) == 'L', lower = orvo::upper(uplo) == 'L';
+  const int64_t order = left ? m : n, width = unpacked_columns<T>(order), blocks = orvo::ceil_div(order, width);
+  const auto lines = [&](orvo::range r) { return b + r.first * (left ? 1 : ldb); };
+  // Either the block's lines are added to the others, or the others to them; each time as they were before the call.
+  const bool spreads = left == (orvo::upper(transa) == 'N'), forward = lower != spreads;
+
+  for (int64_t step = 0; step < blocks; ++step) {
+    const int64_t first = (forward ? step : blocks - 1 - step) * width;
+    const orvo::range own{first, std::min(first + width, order)};
+    const orvo::range others = lower ? orvo::range{own.last, order} : orvo::range{0, own.first};
+    orvo::run_team(threads, [&](int64_t thread, int64_t team) {
+      const orvo::range part = orvo::split_even(own.size(), team, thread);
+      orvo_blas_unpack_triangle(uplo, order, orvo::range{first + part.first, first + part.last}, ap,
+                                a + part.first * lda, lda);
+    });
+    const auto multiply_triangle = [&] {
+      orvo_blas_trmm_host(side, uplo, transa, diag, left ? own.size() : m, left ? n : own.size(), alpha, a + own.first,
+                          lda, lines(own), ldb);
+    };
+    const auto add_rectangle = [&](orvo::range from, orvo::range to) {
+      if (others.empty()) return;
+      const T* const rectangle = a + others.first;
+      if (left)
+        orvo_blas_gemm_host(transa, 'N', to.size(), n, from.size(), alpha, rectangle, lda, lines(from), ldb, T(1),
+                            lines(to), ldb);
+      else
+        orvo_blas_gemm_host('N', transa, m, to.size(), from.size(), alpha, lines(from), ldb, rectangle, lda, T(1),
+                            lines(to), ldb);
+    };
+    if (spreads) add_rectangle(own, others);
+    multiply_triangle();
+    if (!spreads) add_rectangle(others, own);
+  }
+}
+
 template <class T>
 static void orvo_blas_ptrmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha, const T* ap,
                             T* b, int64_t ldb) {
@@ -29,13 +80,8 @@ static void orvo_blas_ptrmm(char side, char uplo, char transa, char diag, int64_
   // Kernels for many right-hand sides want the triangle as a matrix, which pays from a few for each thread.
   if (count > 2 * threads + 2 && alpha != T(0)) {
     const int64_t lda = orvo_blas_padded_ld<T>(order);
-    if (const orvo::work_buffer<T> a(order * lda); a) {
-      orvo::run_team(threads, [&](int64_t thread, int64_t team) {
-        const orvo::range own = orvo::split_triangle(orvo::upper(uplo) == 'U', order, team, thread);
-        orvo_blas_unpack_triangle(uplo, order, own, ap, a.data(), lda);
-      });
-      return orvo_blas_trmm_host(side, uplo, transa, diag, m, n, alpha, a.data(), lda, b, ldb);
-    }
+    if (const orvo::work_buffer<T> a(unpacked_columns<T>(order) * lda); a)
+      return multiply_unpacked(side, uplo, transa, diag, m, n, alpha, ap, b, ldb, threads, a.data(), lda);
   }
   orvo::run_team(threads, [&](int64_t thread, int64_t team) {
     const orvo::range own = orvo::split_even(count, team, thread);

@@ -42,7 +42,7 @@ TYPED_TEST(packed_trmm, gives_the_plain_multiply) {
   using T = TypeParam;
   for (const int threads : {1, 3, 8}) {
     with_threads budget(threads);
-    for (const auto& [order, count] : {std::pair{1, 1}, {5, 0}, {0, 5}, {200, 5}, {130, 300}}) check<T>(order, count);
+    for (const auto& [order, count] : {std::pair{1, 1}, {5, 0}, {0, 5}, {200, 5}, {130, 300}, {1500, 24}}) check<T>(order, count);
   }
   with_threads budget(8);
   with_core core;
