@@ -97,6 +97,7 @@ void configure(orvo_dft_descriptor* node, const outer* record) {
   node->option_c = record->option_c;
   node->ordering = record->ordering;
   node->user_threads = record->user_threads;
+  node->state->only_way = record->only_way;
 }
 
 int32_t commit_descriptor(outer* record, code precision, code domain, bool one_dimension,

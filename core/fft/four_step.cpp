@@ -12,25 +12,26 @@ using four_step_plan = orvo_dft_four_step_plan;
 
 constexpr int64_t shortest_side = 16;
 
-/// The factor of element k of column j is w^(j (k mod 32)) w^(j (k - k mod 32)). A column has its 32 fine factors in a
-/// table and then its coarse ones: a small part of the data's size, and one product for each element.
-constexpr int64_t fine_factors = 32;
-int64_t factors_per_column(int64_t n1) { return fine_factors + ceil_div(n1, fine_factors); }
+/// The factor of element k of column j is w^(j (k mod f)) w^(j (k - k mod f)). A column has its f fine factors in a table
+/// and then its coarse ones: a part of the data's size, and one product for each element.
+constexpr int64_t fine_factors(int64_t n1) { return n1 < 256 ? 8 : 32; }
+constexpr int64_t factors_per_column(int64_t n1) { return fine_factors(n1) + ceil_div(n1, fine_factors(n1)); }
 
 template <class T>
 void fill_twiddles(int64_t n1, int64_t n2, T* table) {
-  const int64_t n = n1 * n2;
+  const int64_t n = n1 * n2, fine = fine_factors(n1);
   for (int64_t j = 0; j < n2; ++j) {
-    for (int64_t k = 0; k < fine_factors; ++k) *table++ = T(root_of_unity(j * k % n, n));
-    for (int64_t k = 0; k < n1; k += fine_factors) *table++ = T(root_of_unity(j * k, n));
+    for (int64_t k = 0; k < fine; ++k) *table++ = T(root_of_unity(j * k, n));
+    for (int64_t k = 0; k < n1; k += fine) *table++ = T(root_of_unity(j * k, n));
   }
 }
 
 template <direction Way, class T>
 void twiddle(int64_t n1, const T* factors, T* column) {
   const auto directed = [](auto factor) { return Way == forward ? factor : conjugate(factor); };
-  in_blocks({0, n1}, fine_factors, [&](range block) {
-    const T coarse = factors[fine_factors + block.first / fine_factors];
+  const int64_t fine = fine_factors(n1);
+  in_blocks({0, n1}, fine, [&](range block) {
+    const T coarse = factors[fine + block.first / fine];
     T* x = column + block.first;
     int64_t k = 0;
     for (; k + pack<T>::size <= block.size(); k += pack<T>::size)

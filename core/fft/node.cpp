@@ -59,10 +59,10 @@ int32_t compute_line(const void* in, void* out, const node* along, void* work) {
 
 // --- commit
 
-template <class R>
+/// Plans the lines along a node for one direction.
+template <class R, direction Way>
 status plan_lines(node& along) {
-  const bool real = along.domain == real_domain;
-  along.compute_work_size = 0;
+  constexpr bool ahead = Way == forward;
   const auto make = [&](line_kind kind, line_fn*& field, line_fn* function) {
     line_plan& plan = along.state->plans[static_cast<int>(kind)];
     const status made = plan.make(along.precision, kind, along.length);
@@ -70,22 +70,16 @@ status plan_lines(node& along) {
     if (made == success) field = function;
     return made;
   };
-  status made = success;
+  const bool real = along.domain == real_domain;
   if (!real || along.parent) {
-    made = make(line_kind::forward, field_of<R>(along.compute_1d_forward_single, along.compute_1d_forward_double),
-                compute_line<R, forward, false>);
-    if (made != success) return made;
-    made = make(line_kind::backward, field_of<R>(along.compute_1d_backward_single, along.compute_1d_backward_double),
-                compute_line<R, backward, false>);
+    line_fn*& field = ahead ? field_of<R>(along.compute_1d_forward_single, along.compute_1d_forward_double)
+                            : field_of<R>(along.compute_1d_backward_single, along.compute_1d_backward_double);
+    const status made = make(ahead ? line_kind::forward : line_kind::backward, field, compute_line<R, Way, false>);
+    if (made != success || !real) return made;
   }
-  if (made != success || !real) return made;
-  made =
-      make(line_kind::real_forward, field_of<R>(along.compute_real_forward_single, along.compute_real_forward_double),
-           compute_line<R, forward, true>);
-  if (made != success) return made;
-  return make(line_kind::real_backward,
-              field_of<R>(along.compute_real_backward_single, along.compute_real_backward_double),
-              compute_line<R, backward, true>);
+  line_fn*& field = ahead ? field_of<R>(along.compute_real_forward_single, along.compute_real_forward_double)
+                          : field_of<R>(along.compute_real_backward_single, along.compute_real_backward_double);
+  return make(ahead ? line_kind::real_forward : line_kind::real_backward, field, compute_line<R, Way, true>);
 }
 
 template <class R>
@@ -94,15 +88,20 @@ status commit(node& first) {
   first.compute_backward = nullptr;
   if (first.rank > max_rank) return rank_too_high;
   if (first.storage_code_a != complex_storage || first.ordering != natural_order) return not_supported;
+  // A long line of prime length takes seconds to plan.
+  const bool ahead = first.state->only_way != backward, back = first.state->only_way != forward;
   first.parallel_work_size = 0;
   if (!four_step_entry<R>(first, forward)) {  // which has plans of its own, for shorter lines
     for (node* along = &first; along; along = along->next) {
-      if (const status planned = plan_lines<R>(*along); planned != success) return planned;
+      along->compute_work_size = 0;
+      status planned = ahead ? plan_lines<R, forward>(*along) : success;
+      if (planned == success && back) planned = plan_lines<R, backward>(*along);
+      if (planned != success) return planned;
       first.parallel_work_size = std::max(first.parallel_work_size, along->compute_work_size);
     }
   }
-  first.compute_forward = compute<R, forward>;
-  first.compute_backward = compute<R, backward>;
+  if (ahead) first.compute_forward = compute<R, forward>;
+  if (back) first.compute_backward = compute<R, backward>;
   return success;
 }
 

@@ -31,6 +31,7 @@ struct node_state {
   orvo_dft_transform_counts counts{1, 0, 0};
   work_buffer<orvo_dft_dimension> dimensions;
   int64_t input_offset = 0, output_offset = 0;
+  int32_t only_way = 0;  // of the first node: a direction, or 0 for both
   const layer_entries* entries = nullptr;
   line_plan plans[4];  // by line_kind; only those that the node needs are made
 };

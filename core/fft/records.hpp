@@ -249,7 +249,8 @@ struct orvo_dft_outer_descriptor {
   int64_t input_offset, output_offset, input_distance, output_distance;
   char reserved_120[368];
   int32_t user_threads;
-  char reserved_294[44];
+  int32_t only_way;  // the one direction that will be computed; 0: both
+  char reserved_298[40];
 };
 static_assert(sizeof(orvo_dft_outer_descriptor) == 704 && offsetof(orvo_dft_outer_descriptor, precision) == 0x4c &&
               offsetof(orvo_dft_outer_descriptor, input_stride) == 0x70 &&

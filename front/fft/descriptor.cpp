@@ -89,6 +89,7 @@ orvo_fft_status descriptor::commit(const orvo_fft_problem& p, bool own_threads) 
   record->placement = p.in_place ? in_place : out_of_place;
   record->ordering = natural_order;
   record->user_threads = own_threads ? 2 : 1;
+  record->only_way = p.backward ? backward : forward;
   const double scale = p.scale == 0 ? 1 : p.scale;
   record->forward_scale = scale;
   record->backward_scale = scale;

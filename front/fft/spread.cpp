@@ -61,6 +61,7 @@ class spread_transform : public orvo_fft {
   orvo_fft_status commit(descriptor& lines, int64_t length, int64_t count, bool own_threads) const {
     orvo_fft_problem problem{};
     problem.single = single_;
+    problem.backward = way_ == backward;
     problem.in_place = true;
     problem.rank = 1;
     problem.length[0] = length;

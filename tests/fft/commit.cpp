@@ -34,6 +34,8 @@ void check_four_step(int64_t n, bool same_array, int32_t mode, int team) {
     const auto compute = is_backward ? record->compute_backward : record->compute_forward;
     ASSERT_EQ(c.apply([&](R* in, R* out) { return compute(record, in, out); }), success);
     EXPECT_TRUE(c.is_right()) << "mode " << mode;
+    const auto unplanned = is_backward ? record->compute_forward : record->compute_backward;
+    EXPECT_EQ(unplanned(record, nullptr, nullptr), not_committed);
   }
 }
 
