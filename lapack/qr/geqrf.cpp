@@ -100,8 +100,8 @@ road_result take_road(matrix_view<T> a, T* tau, T* work, int64_t lwork) {
   if (k <= 32 && std::max(m, n) <= 50) return tiny_road(a, tau, work, lwork, threads);
 
   if (tuned<T>(ispec::crossover, "GEQRF", m, n, threads) > k) {
-    const road_result result = sequential_road(a, tau, work, lwork);
-    return threads > 1 && m > n ? road_result{std::min<int64_t>(threads, 16) * n} : result;
+    const int64_t needed = sequential_road(a, tau, work, lwork).work_size;
+    return {threads > 1 && m > n ? std::max(needed, std::min<int64_t>(threads, 16) * n) : needed};
   }
   const qr_plan plan = plan_geqrf<T>(m, n, threads);
   if (threads == 1 || plan.ldt() == 1 || k <= plan.first_width) return sequential_road(a, tau, work, lwork);

@@ -148,6 +148,20 @@ TEST(qr, the_queried_size_of_an_empty_lq_is_accepted) {
   EXPECT_EQ(info, 0);
 }
 
+TEST(qr, the_queried_work_is_enough_below_the_crossover) {
+  const with_threads budget(2);
+  const int64_t m = 55, n = 40;
+  auto a = matrix<double>::random(m, n);
+  double tau[40], wanted;
+  int64_t info;
+  orvo_lapack_dgeqrf(&m, &n, nullptr, &m, nullptr, &wanted, &work_query, &info);
+  const auto lwork = static_cast<int64_t>(wanted);
+  std::vector<double> work(lwork);
+  const int64_t before = orvo_core_seam.allocations;
+  orvo_lapack_dgeqrf(&m, &n, a.ptr(), &m, tau, work.data(), &lwork, &info);
+  EXPECT_EQ(orvo_core_seam.allocations, before);
+}
+
 TEST(qr, a_work_size_is_never_rounded_down) {
   float size;
   store_work_size(&size, (1 << 24) + 1);
