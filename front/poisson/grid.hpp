@@ -53,12 +53,13 @@ class grid_shape {
     return ends::pp;
   }
 
-  /// Whether constants solve the homogeneous problem
-  bool singular() const {
+  bool has_given_value() const {
     for (int face = 0; face < faces(); ++face)
-      if (given(face) == ORVO_END_VALUE) return false;
-    return q() == 0;
+      if (given(face) == ORVO_END_VALUE) return true;
+    return false;
   }
+  /// Whether constants solve the homogeneous problem
+  bool singular() const { return !has_given_value() && q() == 0; }
 
   /// The eigenvalue of the mode at position k of a transformed axis, times the square of the last axis's step. The
   /// solves also run over the positions without a mode, which get one that is harmless.

@@ -1,5 +1,6 @@
 // A Poisson solve: transform along x (and y), tridiagonal solves along the last axis, and back. With h the step of that
 // axis all equations are multiplied by h^2; the right-hand side gets that factor on the way back along x.
+#include <limits>
 #include <memory>
 
 #include "core/poisson/trig.hpp"
@@ -89,7 +90,7 @@ class solver : public orvo_poisson {
     block_.ny = shape_.intervals(1);
     block_.nz = shape_.intervals(2);
     block_.singular_line0 = shape_.singular() ? 1 : 0;
-    if (hides_a_lost_mode()) block_.status = line_failed;
+    if (hides_a_lost_mode() || loses(h * h * shape_.q())) block_.status = line_failed;
     return ORVO_POISSON_OK;
   }
 
@@ -138,12 +139,24 @@ class solver : public orvo_poisson {
     return true;
   }
 
-  /// In a singular problem the periodic solves excuse a diagonal of 2 in every column of x index 0. Only mode 0 may
-  /// have it: any other has lost its eigenvalue to rounding, and would come out wrong without a word.
+  /// Only the constant of a singular problem may have a diagonal of 2. Any other mode has lost its eigenvalue to
+  /// rounding, and some of the solves along a third axis would answer wrong without a word.
   bool hides_a_lost_mode() const {
-    if (shape_.rank() != 3 || shape_.pair(2) != ends::pp || !shape_.singular()) return false;
-    const R* along_y = field_of<R>(block_.diag_y_s, block_.diag_y_d);
-    return std::count(along_y + 1, along_y + 1 + shape_.intervals(1), R(2)) > 0;
+    if (shape_.rank() != 3 || (shape_.pair(2) != ends::pp && shape_.pair(2) != ends::nn)) return false;
+    const R* const along_x = field_of<R>(block_.diag_x_s, block_.diag_x_d);
+    const R* const along_y = field_of<R>(block_.diag_y_s, block_.diag_y_d);
+    int64_t lost = shape_.singular() ? -1 : 0;
+    for (int64_t j = 0; j <= block_.ny; ++j)
+      for (int64_t i = 0; i <= block_.nx; ++i) lost += along_x[i] + along_y[j] == 2 ? 1 : 0;
+    return lost > 0;
+  }
+
+  /// Without a given value the mean of u is that of f over q, which the solves must find from 2 + h^2 q.
+  bool loses(double q) const {
+    constexpr double tolerance = 0.05;
+    if (shape_.has_given_value() || q == 0) return false;
+    if (shape_.sphere()) return q < std::numeric_limits<R>::epsilon();
+    return std::abs(static_cast<double>(static_cast<R>(2 + q)) - 2 - q) > tolerance * q;
   }
 
   const steps_for_ends& steps_of(int axis) const {

@@ -228,17 +228,28 @@ TEST(Poisson, IsOfSecondOrder) {
 }
 
 TEST(Poisson, FailsWhereThePrecisionLosesQOrAMode) {
-  for (const orvo_poisson_end end : {slope, periodic}) {
-    std::vector<float> grid(25, 1);
-    EXPECT_EQ(solve({true, false, 2, {{4, 0, 1, end, end}, {4, 0, 1, end, end}}, 1e-12}, grid.data()),
-              ORVO_POISSON_FAILED);
-  }
-  for (const int long_axis : {0, 1}) {
-    constexpr orvo_poisson_axis ring{4, 0, 1, periodic, periodic};
-    orvo_poisson_problem p{true, false, 3, {ring, ring, ring}, 0};
-    p.axis[long_axis].to = 1e4;
-    EXPECT_EQ(discrete_problem<float>(p).solve(), ORVO_POISSON_FAILED) << long_axis;
-  }
+  const auto failed = [](const orvo_poisson_problem& p) {
+    std::vector<float> grid(9 * 9 * 9);
+    grid[3 * 81 + 30] = 1;  // these cancel, so that the last pivot's right-hand side is 0 too
+    grid[5 * 81 + 30] = -1;
+    return solve(p, grid.data()) == ORVO_POISSON_FAILED;
+  };
+  for (const orvo_poisson_end end : {slope, periodic})
+    for (const int rank : {2, 3}) {
+      const orvo_poisson_axis side{8, 0, 1, end, end};
+      EXPECT_TRUE(failed({true, false, rank, {side, side, side}, 1e-12}));
+      EXPECT_TRUE(failed({true, false, rank, {side, side, side}, 1e-5}));  // 2 + q / 64 is off by half of that
+      EXPECT_FALSE(failed({true, false, rank, {side, side, side}, 1e-3}));
+      orvo_poisson_problem p{true, false, rank, {side, side, side}, 0};
+      for (int long_axis = 0; long_axis < rank - 1; ++long_axis) {
+        p.axis[long_axis].to = 1e4;
+        EXPECT_TRUE(failed(p)) << long_axis;
+        p.axis[long_axis].to = 1;
+      }
+    }
+  const orvo_poisson_axis ring{8, 0, 2 * pi, periodic, periodic}, poles{8, 0, pi, pole, pole};
+  EXPECT_TRUE(failed({true, true, 2, {ring, poles}, 1e-7}));
+  EXPECT_FALSE(failed({true, true, 2, {ring, poles}, 1e-5}));
 }
 
 TEST(Poisson, RefusesBadProblems) {
