@@ -1,6 +1,7 @@
 // The sum of two matrices in compressed rows and their product, again in compressed rows or dense.
 #include <atomic>
 
+#include "core/sparse_handle/sort.hpp"
 #include "core/spblas/dense_block.hpp"
 #include "core/spblas/sparse_rows.hpp"
 #include "orvo/serv.h"
@@ -8,6 +9,7 @@
 #include "services/split.hpp"
 #include "services/team.hpp"
 #include "sparse_blas/exports.hpp"
+#include "sparse_handle/convert/transpose.hpp"
 
 using namespace orvo::spblas;
 using orvo::range;
@@ -35,6 +37,15 @@ struct result {
   bool sorted;
   I* info;
 };
+
+/// Puts A^T or A^H in the place of A, in arrays that `copy` owns. False without memory
+template <class T, class I>
+bool transpose(int64_t threads, char op, csr<T, I>& a, orvo::handles::new_rows<T, I>& copy) {
+  const uint32_t code = op == 'C' ? ORVO_SPARSE_CONJUGATE_TRANSPOSED : ORVO_SPARSE_TRANSPOSED;
+  if (orvo::handles::transposed_copy<T, I>(threads, {a, 1, true}, code, copy) != ORVO_SPARSE_OK) return false;
+  a = copy.view();
+  return true;
+}
 
 /// Runs make(row, marks) for all rows. They are dealt out in short runs, because rows differ in length and threads in
 /// speed, and the marks of a short run stay in the cache.
@@ -74,7 +85,7 @@ void compute(int64_t request, int64_t threads, const result<T, I>& r, Terms&& te
   for_each_row(threads, r.rows, r.cols, [&](int64_t row, const column_marks& marks) {
     const int64_t first = r.ic[row] - 1;
     const int64_t end = add_rows<false>(marks, first, r.c, r.jc, of_row(row));
-    if (r.sorted) sort_entries(r.jc + first, r.c + first, end - first);
+    if (r.sorted) orvo::handles::sort_row(r.jc + first, r.c + first, end - first, 1);
   });
 }
 
@@ -83,7 +94,7 @@ template <class T, class I>
 void sort_rows(int64_t rows, const I* pointers, I* columns, T* values) {
   orvo::run_team(std::min<int64_t>(orvo_serv_get_max_threads(), rows - 1), [&](int64_t t, int64_t team) {
     for (int64_t i = t; i < rows; i += team)  // dealt out singly: rows that need it tend to lie together
-      sort_entries(columns + pointers[i] - 1, values + pointers[i] - 1, pointers[i + 1] - pointers[i]);
+      orvo::handles::sort_row(columns + pointers[i] - 1, values + pointers[i] - 1, pointers[i + 1] - pointers[i], 1);
   });
 }
 
@@ -139,17 +150,13 @@ void orvo_spblas_orvo_csradd(const char* trans, const I* request, const I* /*sor
   const char op = orvo::upper(*trans);
   const csr<T, I> left = from_one(*m, *n, a, ja, ia);
   csr<T, I> right = op == 'N' ? from_one(*m, *n, b, jb, ib) : from_one(*n, *m, b, jb, ib);
-  std::optional<transposed_rows<T, I>> copy;
-  if (op != 'N') {
-    copy = transposed_rows<T, I>::of(right, op == 'C');
-    if (!copy) {
-      *info = no_memory;
-      return;
-    }
-    right = copy->rows();
-  }
   // A sum in one call stays on the calling thread.
   const int64_t threads = *request == count_and_fill ? 1 : std::min<int64_t>(orvo_serv_get_max_threads(), *m);
+  orvo::handles::new_rows<T, I> copy;
+  if (op != 'N' && !transpose(threads, op, right, copy)) {
+    *info = no_memory;
+    return;
+  }
   compute(*request, threads, result<T, I>{*m, *n, c, jc, ic, *nzmax, true, info}, [&](int64_t row, auto&& add) {
     add(left, row, [](T value) { return value; });
     add(right, row, [&](T value) { return *beta * value; });
@@ -169,17 +176,13 @@ void orvo_spblas_orvo_csrmultcsr(const char* trans, const I* request, const I* s
 
   csr<T, I> left = from_one(*m, *n, a, ja, ia);
   const csr<T, I> right = from_one(plain ? *n : *m, *k, b, jb, ib);
-  std::optional<transposed_rows<T, I>> copy;
-  if (!plain) {
-    copy = transposed_rows<T, I>::of(left, op == 'C');
-    if (!copy) {
-      *info = no_memory;
-      return;
-    }
-    left = copy->rows();
-  }
   int64_t threads = std::min<int64_t>(orvo_serv_get_max_threads(), rows);
   if (*request == count_and_fill && threads >= 3 && rows <= 5000 && orvo_serv_get_dynamic()) threads = 1;
+  orvo::handles::new_rows<T, I> copy;
+  if (!plain && !transpose(threads, op, left, copy)) {
+    *info = no_memory;
+    return;
+  }
   compute(*request, threads, result<T, I>{rows, *k, c, jc, ic, *nzmax, sorted, info}, [&](int64_t row, auto&& add) {
     for (int64_t p = left.begin(row); p < left.end(row); ++p)
       add(right, int64_t{left.indx[p]} - 1, [factor = left.val[p]](T value) { return factor * value; });
@@ -197,10 +200,8 @@ void orvo_spblas_orvo_csrmultd(const char* trans, const I* m, const I* n, const 
   int64_t threads = std::min<int64_t>(orvo_serv_get_max_threads(), *m);
   if (std::max(*m, *n) <= 500 && orvo_serv_get_dynamic()) threads = 1;
 
-  std::optional<transposed_rows<T, I>> copy;
-  if (!plain && threads > 1 && *m == *n) copy = transposed_rows<T, I>::of(left, op == 'C');
-  if (copy) left = copy->rows();
-  if (plain || copy)
+  orvo::handles::new_rows<T, I> copy;
+  if (plain || (threads > 1 && *m == *n && transpose(threads, op, left, copy)))
     return orvo::run_team(
         threads, [&](int64_t t, int64_t team) { dense_rows(left, right, orvo::split_even(*m, team, t), out); });
   // Threads that add as they come round in an order of their own: only where nobody asked for repeatable results

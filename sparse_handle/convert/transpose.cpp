@@ -25,10 +25,10 @@ int transpose_into(int64_t threads, const block_rows<T, I>& a, bool conjugated, 
 }
 
 template <class T, class I>
-int transposed_copy(const block_rows<T, I>& a, uint32_t op, new_rows<T, I>& t) {
+int transposed_copy(int64_t threads, const block_rows<T, I>& a, uint32_t op, new_rows<T, I>& t) {
   t = new_rows<T, I>({a.cols, a.rows, a.base, a.lb, a.blocks_by_rows});
   if (!t.allocate_starts() || !t.allocate_entries(stored_entries(a))) return ORVO_SPARSE_ALLOCATION_FAILED;
-  return transpose_into<T, I>(openmp_team(), a, op == ORVO_SPARSE_CONJUGATE_TRANSPOSED,
+  return transpose_into<T, I>(threads, a, op == ORVO_SPARSE_CONJUGATE_TRANSPOSED,
                               {t.base, t.start.data(), t.index.data(), t.values.data()});
 }
 
@@ -52,7 +52,7 @@ int transpose_handle(const handle<I>& source, uint32_t op, orvo_sparse** made) {
   const block_rows<T, I> a = plain_view<T>(source);
   if (!back_to_back(a)) return ORVO_SPARSE_NOT_SUPPORTED;
   new_rows<T, I> t;
-  if (const int status = transposed_copy(a, op, t)) return status;
+  if (const int status = transposed_copy(openmp_team(), a, op, t)) return status;
   return t.hand_over(ORVO_SPARSE_BSR, made);
 }
 
@@ -60,7 +60,7 @@ int transpose_handle(const handle<I>& source, uint32_t op, orvo_sparse** made) {
 
 #define ORVO_EXPORT(p, T, w, I)                                                                                     \
   template int transpose_into(int64_t, const block_rows<T, I>&, bool, const row_arrays<T, I>&);                     \
-  template int transposed_copy(const block_rows<T, I>&, uint32_t, new_rows<T, I>&);                                 \
+  template int transposed_copy(int64_t, const block_rows<T, I>&, uint32_t, new_rows<T, I>&);                        \
   extern "C" ORVO_API int orvo_sparse_##p##_convert_csc_to_csr_omp_##w(const I* control, const I* n, T* csr_values, \
                                                                        I* csr_index, I* csr_start, T* csc_values,   \
                                                                        I* csc_index, I* csc_start, I conjugate) {   \

@@ -19,6 +19,6 @@ int transpose_into(int64_t threads, const block_rows<T, I>& a, bool conjugated, 
 
 /// The same into new arrays with the base of A; the conjugate transpose if `op` says so.
 template <class T, class I>
-int transposed_copy(const block_rows<T, I>& a, uint32_t op, new_rows<T, I>& t);
+int transposed_copy(int64_t threads, const block_rows<T, I>& a, uint32_t op, new_rows<T, I>& t);
 
 }  // namespace orvo::handles

@@ -50,7 +50,7 @@ int sparse_product(uint32_t op, block_rows<T, I> a, const block_rows<T, I>& b, i
   *values = nullptr;
   new_rows<T, I> copy;
   if (op != ORVO_SPARSE_PLAIN) {
-    if (const int status = transposed_copy(a, op, copy)) return status;
+    if (const int status = transposed_copy(openmp_team(), a, op, copy)) return status;
     a = copy.view();
   }
   new_rows<T, I> c({a.rows, b.cols, base == 0 ? 0 : 1, a.lb, base == 0});

@@ -55,7 +55,7 @@ int add(uint32_t op, const handle<I>* a, T alpha, const handle<I>* b, orvo_spars
   block_rows<T, I> left = plain_view<T>(*a);
   new_rows<T, I> copy;
   if (op != ORVO_SPARSE_PLAIN) {
-    if (const int status = transposed_copy(left, op, copy)) return status;
+    if (const int status = transposed_copy(openmp_team(), left, op, copy)) return status;
     left = copy.view();
   }
   new_rows<T, I> c({b->rows, b->cols, 0, left.lb});
