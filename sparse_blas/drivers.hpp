@@ -67,13 +67,17 @@ void add_with_copies(const copy_plan& plan, int64_t chunk, dense<T> y, int64_t n
                      Touched&& touched, AddTo&& add_to) {
   const int64_t threads = plan.threads, pages = plan.pages, step = plan.step();
   work_buffer<T> copies;
-  work_buffer<uint8_t> marks;  // open pages of each copy, scaled pages of y, chunks left for the end
+  work_buffer<uint8_t> cleared;  // which pages of each copy are
+  work_buffer<uint8_t> scaled;   // which pages of y are
+  work_buffer<uint8_t> left;     // which chunks are, for the end
   int64_t size;
   if (threads > 1 && !__builtin_mul_overflow(plan.copied_rows(), n, &size)) {
     copies = work_buffer<T>(size);
-    marks = work_buffer<uint8_t>((threads + 1) * pages + plan.things / chunk + threads);
+    cleared = work_buffer<uint8_t>(threads * pages);
+    scaled = work_buffer<uint8_t>(pages);
+    left = work_buffer<uint8_t>(plan.things / chunk + threads);
   }
-  if (!copies || !marks) {
+  if (!copies || !cleared || !scaled || !left) {
     scale(beta, y, {0, plan.length}, n);
     add_to(y, range{0, plan.things});
     return;
@@ -83,15 +87,15 @@ void add_with_copies(const copy_plan& plan, int64_t chunk, dense<T> y, int64_t n
     return y.column_step == 1 ? dense<T>{copies.data() + shift * n, n, 1}
                               : dense<T>{copies.data() + shift, 1, size / n};
   };
-  std::atomic<bool> any_late{false};
+  std::atomic<bool> any_left{false};
 
   run_team(threads, [&](int64_t t, int64_t team) {
     const range mine = share(team, t), own = plan.along(mine);
     const range reach = step == pages ? range{0, pages} : range{own.first - plan.before, own.last + plan.after};
-    uint8_t *copied = &marks[t * pages], *scaled = &marks[threads * pages];
-    uint8_t* late = &marks[(threads + 1) * pages + mine.first / chunk + t];
-    std::fill_n(copied, pages, 0);
-    std::fill_n(scaled + own.first, own.size(), 0);
+    uint8_t* my_cleared = &cleared[t * pages];
+    uint8_t* my_left = &left[mine.first / chunk + t];  // every thread before may have had a short chunk more
+    std::fill_n(my_cleared, pages, 0);
+    std::fill_n(scaled.data() + own.first, own.size(), 0);
     // A page is cleared or scaled just before the first thing adds to it: then it is in the cache already.
     const auto open = [&](uint8_t* opened, range some, T factor, dense<T> out) {
       for (int64_t p = some.first; p < some.last; ++p)
@@ -99,35 +103,35 @@ void add_with_copies(const copy_plan& plan, int64_t chunk, dense<T> y, int64_t n
     };
     const auto for_each_chunk = [&](auto&& run) {
       for (int64_t first = mine.first, i = 0; first < mine.last; first += chunk, ++i)
-        run(range{first, std::min(first + chunk, mine.last)}, late[i]);
+        run(range{first, std::min(first + chunk, mine.last)}, my_left[i]);
     };
 
-    for_each_chunk([&](range some, uint8_t& is_late) {
+    for_each_chunk([&](range some, uint8_t& is_left) {
       const range there = plan.pages_of(touched(some));
-      is_late = false;
+      is_left = false;
       if (there.empty()) return;
       if (own.holds(there)) {
-        open(scaled, there, beta, y);
+        open(scaled.data(), there, beta, y);
         add_to(y, some);
       } else if (reach.holds(there)) {
-        open(copied, there, T(0), copy(t));
+        open(my_cleared, there, T(0), copy(t));
         add_to(copy(t), some);
       } else {
-        is_late = true;
-        any_late = true;
+        is_left = true;
+        any_left = true;
       }
     });
-    open(scaled, own, beta, y);
+    open(scaled.data(), own, beta, y);
     team_barrier(team);
 
     for (int64_t p = own.first; p < own.last; ++p)
       for (int64_t other = 0; other < team; ++other)
-        if (marks[other * pages + p]) add<T>(copy(other), y, plan.rows_of(p), n);
-    for (int64_t turn = 0; any_late && turn < team; ++turn) {
+        if (cleared[other * pages + p]) add<T>(copy(other), y, plan.rows_of(p), n);
+    for (int64_t turn = 0; any_left && turn < team; ++turn) {
       team_barrier(team);
       if (turn == t)
-        for_each_chunk([&](range some, uint8_t is_late) {
-          if (is_late) add_to(y, some);
+        for_each_chunk([&](range some, uint8_t is_left) {
+          if (is_left) add_to(y, some);
         });
     }
   });

@@ -92,15 +92,20 @@ void substitute(int64_t b, Element&& element, triangle side, diagonal kind, dens
   }
 }
 
-/// y = (P L U)^-1 y for one column, or the same with the transpose of P L U
+/// y = M^-1 y for one column, where M = P L U, or with `factors_of_transpose` M^T = P L U
 template <class T>
-void solve_factored(int64_t b, const T* lu, const int64_t* pivots, bool transposed, dense<T> y) {
-  const dense<const T> factors = block_at(lu, b, transposed);
+void solve_factored(int64_t b, const T* lu, const int64_t* pivots, bool factors_of_transpose, dense<T> y) {
+  const dense<const T> factors = block_at(lu, b, factors_of_transpose);
   const auto exchange = [&](int64_t i) { std::swap(y(i, 0), y(pivots[i] - 1, 0)); };
-  for (int64_t i = 0; !transposed && i < b; ++i) exchange(i);
-  substitute(b, factors, triangle::l, transposed ? diagonal::n : diagonal::u, y);
-  substitute(b, factors, triangle::u, transposed ? diagonal::u : diagonal::n, y);
-  for (int64_t i = b - 1; transposed && i >= 0; --i) exchange(i);
+  if (factors_of_transpose) {  // M = U^T L^T P^T
+    substitute(b, factors, triangle::l, diagonal::n, y);
+    substitute(b, factors, triangle::u, diagonal::u, y);
+    for (int64_t i = b - 1; i >= 0; --i) exchange(i);
+  } else {
+    for (int64_t i = 0; i < b; ++i) exchange(i);
+    substitute(b, factors, triangle::l, diagonal::u, y);
+    substitute(b, factors, triangle::u, diagonal::n, y);
+  }
 }
 
 template <class T, class I>
@@ -132,7 +137,8 @@ bool has_diagonal_block(const block_rows<T, I>& a, int64_t i) {
   return std::find(a.indx + a.begin(i), end, i + a.base) != end;
 }
 
-/// The sum of the diagonal blocks of row i as they lie in memory, factored as a matrix that lies by columns
+/// The sum of the diagonal blocks of row i as they lie in memory, factored as a matrix that lies by columns: for blocks
+/// by rows these are the factors of its transpose.
 template <class T, class I>
 void factor_block(const block_rows<T, I>& a, int64_t i, bool conjugated, T* lu, int64_t* pivots) {
   const int64_t b = a.lb;

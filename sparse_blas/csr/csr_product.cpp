@@ -33,11 +33,12 @@ void orvo::spblas::multiply_csr(transposition trans, description kind, bool by_c
                                 T alpha, dense<const T> b, T beta, dense<T> c, int64_t n) {
   const decoded product = decode<T>(trans, kind, by_columns);
   const int64_t rows_of_c = by_columns == (trans == transposition::n) ? a.cols : a.rows;
-  if (kind.type == matrix_type::d) {
+  // General matrices and triangles may have any shape.
+  if (kind.type == matrix_type::d) {  // so may a diagonal, whose code doesn't tell that it is transposed
     a.cols = a.rows + a.cols - rows_of_c;
     a.rows = rows_of_c;
   } else if (kind.type != matrix_type::g && kind.type != matrix_type::t) {
-    // such a matrix is square: what C has beyond it is only scaled
+    // All others are square: what C has beyond them is only scaled.
     a.rows = a.cols = std::max<int64_t>(std::min(a.rows, a.cols), 0);
     scale(beta, c, {a.rows, rows_of_c}, n);
   }

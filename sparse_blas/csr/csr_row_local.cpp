@@ -1,5 +1,13 @@
 // Products in which a row of C depends on one row of A alone, so that threads never meet. With several columns the time
-// goes into fetching B: the plan is about where it is read from, and in what order.
+// goes into fetching B: the plan is about where it is read from, and in what order. The first road that fits is taken:
+//
+//   copy       B lies by columns and is met often, in no order: all of it is turned round first, and the product then
+//              takes one of the last three roads
+//   window     B lies by columns, is larger than a core's caches and is met near the diagonal: in a sweep along B
+//              threads turn round the rows that they pass
+//   sweep      B is as large, and long rows of A would each fetch it for themselves
+//   strips     A is a stencil on a grid whose planes are larger than a core's cache
+//   in order   all others; and any of them when there is no memory for its own road
 #include "sparse_blas/csr/csr_row_local.hpp"
 
 #include "core/serv/work_buffer.hpp"
