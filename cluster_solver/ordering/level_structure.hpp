@@ -8,34 +8,42 @@ namespace orvo::cluster {
 template <class I>
 class level_structure {
  public:
-  explicit level_structure(const whole_graph<I>& graph) : graph_(graph), memory_(arrays * graph.nvtxs + 2) {}
-  explicit operator bool() const { return static_cast<bool>(memory_); }
-
-  /// Each vertex's distance from the root; 0 where the search doesn't reach
-  I* levels() const { return array(0); }
-  int64_t depth() const { return depth_; }
-  std::span<const I> vertices_of(int64_t level) const {
-    return {queue() + starts()[level], queue() + starts()[level + 1]};
+  explicit level_structure(const whole_graph<I>& graph)
+      : graph_(graph),
+        levels_(graph.nvtxs),
+        found_(graph.nvtxs),
+        starts_(graph.nvtxs + 2),
+        is_waiting_(work_buffer<bool>::zeroed(graph.nvtxs)),
+        has_sunk_(work_buffer<bool>::zeroed(graph.nvtxs)),
+        sunk_(graph.nvtxs),
+        waiting_(graph.nvtxs),
+        looked_at_(graph.nvtxs) {}
+  explicit operator bool() const {
+    return levels_ && found_ && starts_ && is_waiting_ && has_sunk_ && sunk_ && waiting_ && looked_at_;
   }
 
+  /// Each vertex's distance from the root; 0 where the search doesn't reach
+  I* levels() const { return levels_.data(); }
+  int64_t depth() const { return depth_; }
+  std::span<const I> vertices_of(int64_t level) const { return {&found_[starts_[level]], &found_[starts_[level + 1]]}; }
+
   void search_from(I root) {
-    I *const level = levels(), *const found = queue();
-    std::fill_n(level, graph_.nvtxs, -1);
-    level[root] = 0;
-    found[0] = root;
+    std::fill_n(levels(), graph_.nvtxs, -1);
+    levels_[root] = 0;
+    found_[0] = root;
     I end = 1;
     depth_ = -1;
     for (I k = 0; k < end; ++k) {
-      const I v = found[k];
-      if (level[v] > depth_) starts()[++depth_] = k;
+      const I v = found_[k];
+      if (levels_[v] > depth_) starts_[++depth_] = k;
       for (const I u : graph_.neighbours(v)) {
-        if (level[u] >= 0) continue;
-        level[u] = level[v] + 1;
-        found[end++] = u;
+        if (levels_[u] >= 0) continue;
+        levels_[u] = levels_[v] + 1;
+        found_[end++] = u;
       }
     }
-    starts()[depth_ + 1] = end;
-    if (end < graph_.nvtxs) std::replace(level, level + graph_.nvtxs, I(-1), I(0));
+    starts_[depth_ + 1] = end;
+    if (end < graph_.nvtxs) std::replace(levels(), levels() + graph_.nvtxs, I(-1), I(0));
   }
 
   /// A vertex that leads to no higher level need not stay on its own: it sinks, and others may follow. Pass k lets that
@@ -44,18 +52,17 @@ class level_structure {
   int64_t balance_level_separator() {
     middle_ = depth_ / 2;
     weights now;
-    for (I v = 0; v < graph_.nvtxs; ++v) now.at(levels()[v] - middle_) += graph_.vwgt[v];
+    for (I v = 0; v < graph_.nvtxs; ++v) now.at(levels_[v] - middle_) += graph_.vwgt[v];
     weights best = now;
     for (const I v : vertices_of(middle_))
       if (!leads_up(v)) best.move(graph_.vwgt[v], 0, -1);
 
-    std::fill_n(state(), graph_.nvtxs, 0);
     for (int64_t top = middle_; top < depth_; ++top) {
-      const int64_t moved = peel(top, now);
+      peel(top, now);
       const bool stands = now.ratio() >= best.ratio();
-      for (int64_t k = 0; k < moved; ++k) {
-        state()[sunk()[k]] = 0;
-        if (!stands) levels()[sunk()[k]] = former_levels()[k];
+      for (const sunken& one : std::span(sunk_.data(), std::exchange(sunk_count_, 0))) {
+        has_sunk_[one.vertex] = false;
+        if (!stands) levels_[one.vertex] = one.former_level;
       }
       if (!stands) break;
       best = now;
@@ -80,59 +87,57 @@ class level_structure {
     }
   };
 
-  static constexpr int arrays = 8;
-  static constexpr I waits = 1, has_sunk = 2;  // bits of a vertex's state
-  I* array(int k) const { return &memory_[k * graph_.nvtxs]; }
-  I* queue() const { return array(1); }  // the vertices as the search found them
-  I* state() const { return array(2); }
-  I* sunk() const { return array(3); }  // in this pass, and the levels that they came from
-  I* former_levels() const { return array(4); }
-  I* waiting(int turn) const { return array(5 + turn); }  // to be looked at: on this level, and on the next in turn
-  I* starts() const { return array(7); }                  // of each level in the queue
+  struct sunken {
+    I vertex, former_level;
+  };
 
   bool leads_up(I v) const {
-    const I* level = levels();
-    return std::ranges::any_of(graph_.neighbours(v), [&](I u) { return level[u] > level[v]; });
+    return std::ranges::any_of(graph_.neighbours(v), [&](I u) { return levels_[u] > levels_[v]; });
   }
 
   /// One pass. The passes before have left nothing to sink below level `top`, so only those vertices are looked at that
-  /// have just sunk, or lost a neighbour above them. Returns how many have sunk.
-  int64_t peel(int64_t top, weights& now) {
-    I *const level = levels(), *current = waiting(0), *next = waiting(1);
-    int64_t next_count = 0, moved = 0;
-    const auto look_at = [&](I v) {
-      if ((state()[v] & waits) == 0) next[next_count++] = v;
-      state()[v] |= waits;
-    };
+  /// have just sunk, or lost a neighbour above them.
+  void peel(int64_t top, weights& now) {
     for (const I v : vertices_of(top)) look_at(v);
-
-    for (int64_t l = top; l >= middle_ - 1; --l) {
-      if (top == middle_ && l == middle_ - 1 && l >= 0)
-        for (const I v : vertices_of(l)) look_at(v);
-      if (next_count == 0 && top > middle_) break;
-      std::swap(current, next);
-      for (const I v : std::span(current, std::exchange(next_count, 0))) {
-        state()[v] &= ~waits;
-        if (leads_up(v)) continue;
-        if ((state()[v] & has_sunk) == 0) {
-          state()[v] |= has_sunk;
-          sunk()[moved] = v;
-          former_levels()[moved++] = level[v];
-        }
-        --level[v];
-        now.move(graph_.vwgt[v], l - middle_, l - 1 - middle_);
-        if (l < middle_) continue;
-        look_at(v);
-        for (const I u : graph_.neighbours(v))
-          if (level[u] == l - 1) look_at(u);
+    for (int64_t level = top; level >= middle_ - 1; --level) {
+      const bool is_new = top == middle_ && level == middle_ - 1 && level >= 0;  // no pass has been here
+      if (is_new)
+        for (const I v : vertices_of(level)) look_at(v);
+      if (waiting_count_ == 0 && top > middle_) return;
+      std::swap(waiting_, looked_at_);
+      for (const I v : std::span(looked_at_.data(), std::exchange(waiting_count_, 0))) {
+        is_waiting_[v] = false;
+        if (!leads_up(v)) sink(v, now);
       }
     }
-    return moved;
+  }
+
+  /// The vertex waits for its turn, on the next level that the pass comes to.
+  void look_at(I v) {
+    if (!std::exchange(is_waiting_[v], true)) waiting_[waiting_count_++] = v;
+  }
+
+  void sink(I v, weights& now) {
+    const I level = levels_[v]--;
+    if (!std::exchange(has_sunk_[v], true)) sunk_[sunk_count_++] = {v, level};
+    now.move(graph_.vwgt[v], level - middle_, level - 1 - middle_);
+    if (level < middle_) return;
+    look_at(v);
+    for (const I u : graph_.neighbours(v))
+      if (levels_[u] == level - 1) look_at(u);
   }
 
   const whole_graph<I>& graph_;
-  work_buffer<I> memory_;
   int64_t depth_ = 0, middle_ = 0;
+  work_buffer<I> levels_;  // of the vertices
+  work_buffer<I> found_;   // the vertices in the order of the search; each level begins at its entry of `starts_`
+  work_buffer<I> starts_;
+
+  // Of one pass
+  work_buffer<bool> is_waiting_, has_sunk_;
+  work_buffer<sunken> sunk_;
+  work_buffer<I> waiting_, looked_at_;
+  int64_t sunk_count_ = 0, waiting_count_ = 0;
 };
 
 }  // namespace orvo::cluster

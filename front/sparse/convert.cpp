@@ -49,26 +49,23 @@ int transpose_arrays(const handle<I>& a, uint32_t op, uint32_t format, I rows, I
   return ORVO_SPARSE_OK;
 }
 
-/// Larger blocks have one place for each element, and the layer doesn't add repeated ones there.
 template <class T, class I>
-int check_merge(const handle<I>& a, int64_t k) {
-  if (a.rows % k != 0 || a.cols % k != 0) return ORVO_SPARSE_INVALID_VALUE;
+bool has_repeated_blocks(const handle<I>& a) {
   const auto marks = work_buffer<I>::zeroed(int64_t{a.cols} + 1);
-  if (!marks) return ORVO_SPARSE_ALLOCATION_FAILED;
-  return has_repeats(plain_view<T>(a), {0, a.rows}, marks.data()) ? ORVO_SPARSE_NOT_SUPPORTED : ORVO_SPARSE_OK;
+  return marks && has_repeats(plain_view<T>(a), {0, a.rows}, marks.data());
 }
 
 template <class T, class I>
 int reblock(const handle<I>& a, uint32_t format, int64_t block, orvo_sparse** made) {
   if (block < 1 || !fits<int32_t>(block)) return ORVO_SPARSE_INVALID_VALUE;
   if (!a.plain->three_arrays()) return ORVO_SPARSE_NOT_SUPPORTED;
-  if (block % a.plain->block_size == 0)
-    if (const int status = check_merge<T>(a, block / a.plain->block_size)) return status;
   switch (layer<T, I>::reblock(opaque(&a), static_cast<I>(block), 0, 0, made)) {
     case ORVO_SPARSE_OK: record_of<I>(*made)->format = format; return ORVO_SPARSE_OK;
     case ORVO_SPARSE_REBLOCK_BAD_BLOCK:
     case ORVO_SPARSE_REBLOCK_BAD_SHAPE: return ORVO_SPARSE_INVALID_VALUE;
   }
+  // Larger blocks have one place for each element. To the layer a repeated one is a failure like the lack of memory.
+  if (block % a.plain->block_size == 0 && has_repeated_blocks<T>(a)) return ORVO_SPARSE_NOT_SUPPORTED;
   return ORVO_SPARSE_ALLOCATION_FAILED;
 }
 
