@@ -1,60 +1,116 @@
-// The serial OpenBLAS takes the work buffer of each call from a table that it does not guard against threads. This
-// file stands between: a few slots, each keeping one buffer of the table for the next call, claimed with one atomic
-// exchange. Only when every slot is busy does a call go to the table itself, under a lock.
+// The serial OpenBLAS takes the work buffer of each call from a table that it does not guard against threads, and for
+// which it asks the system for ever when there is no memory. This file stands between: it keeps the buffers itself, and
+// each call claims a free one with one atomic exchange. Where memory is limited the threads share what there is, in
+// turns; no routine holds two buffers, so whoever waits gets one.
+#include <sched.h>
+#include <sys/mman.h>
+#include <sys/resource.h>
+
 #include <atomic>
+#include <cstdint>
+#include <cstdio>
 #include <mutex>
+
+#include "core/serv/services.hpp"
 
 extern "C" {
 void* __real_blas_memory_alloc(int position);
-void __real_blas_memory_free(void* buffer);
 void* __wrap_blas_memory_alloc(int position);
 void __wrap_blas_memory_free(void* buffer);
 }
 
 namespace {
 
+// OpenBLAS is built for this size: its widest panels fill it. Only the pages that a call touches take memory.
+constexpr size_t buffer_bytes = size_t{128} << 20;
+constexpr size_t guard_bytes = 4096;  // behind each buffer, so that a wider panel can't reach the next one
+
 struct alignas(64) buffer_slot {
   std::atomic<bool> busy{false};
-  std::atomic<void*> buffer{nullptr};  // set once, by the thread that holds the slot
+  void* buffer = nullptr;
 };
 
-constexpr int slot_count = 64;
+constexpr int slot_count = 1024;
 buffer_slot slots[slot_count];
-std::mutex table;
-std::atomic<int> threads{0};
+std::atomic<int> filled{0};  // the first slots have a buffer, for good
+std::mutex filling;
 // A thread comes back to the slot that it used last: its buffer is warm and nobody else asks for it.
-thread_local int own_slot = -1;
+thread_local int own_slot = 0;
+
+void* map_buffer() {
+  void* buffer = mmap(nullptr, buffer_bytes + guard_bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (buffer == MAP_FAILED) return nullptr;
+  mprotect(static_cast<char*>(buffer) + buffer_bytes, guard_bytes, PROT_NONE);
+  return buffer;
+}
+
+/// Whether `count` buffers take no more than an eighth of the address space that the program may use: it needs the rest
+/// more than its threads need buffers of their own.
+bool within_limit(size_t count) {
+  rlimit space;
+  if (getrlimit(RLIMIT_AS, &space) != 0 || space.rlim_cur == RLIM_INFINITY) return true;
+  return count * buffer_bytes <= space.rlim_cur / 8;
+}
+
+/// A new buffer, claimed for the caller, or null
+void* add_buffer() {
+  std::lock_guard<std::mutex> guard(filling);
+  const int index = filled.load(std::memory_order_relaxed);
+  if (index == slot_count || (index > 0 && !within_limit(index + 1))) return nullptr;
+  void* buffer = map_buffer();
+  if (!buffer) return nullptr;
+  if (index == 0) {
+    // The first one comes from OpenBLAS, which gets ready with it. There is room for it, as we have just seen.
+    munmap(buffer, buffer_bytes + guard_bytes);
+    buffer = __real_blas_memory_alloc(0);
+  }
+  slots[index].buffer = buffer;
+  slots[index].busy.store(true, std::memory_order_relaxed);
+  filled.store(index + 1, std::memory_order_release);
+  own_slot = index;
+  return buffer;
+}
+
+void* claim_free_buffer() {
+  const int count = filled.load(std::memory_order_acquire);
+  int index = own_slot;
+  for (int tried = 0; tried < count; ++tried, index = index + 1 < count ? index + 1 : 0) {
+    buffer_slot& slot = slots[index];
+    if (slot.busy.load(std::memory_order_relaxed) || slot.busy.exchange(true, std::memory_order_acquire)) continue;
+    own_slot = index;
+    return slot.buffer;
+  }
+  return nullptr;
+}
 
 }  // namespace
 
-void* __wrap_blas_memory_alloc(int position) {
-  if (own_slot < 0) own_slot = threads.fetch_add(1, std::memory_order_relaxed) % slot_count;
-  for (int tried = 0; tried < slot_count; ++tried) {
-    const int index = (own_slot + tried) % slot_count;
-    buffer_slot& slot = slots[index];
-    if (slot.busy.load(std::memory_order_relaxed) || slot.busy.exchange(true, std::memory_order_acquire)) continue;
-    void* buffer = slot.buffer.load(std::memory_order_relaxed);
-    if (!buffer) {
-      std::lock_guard<std::mutex> guard(table);
-      buffer = __real_blas_memory_alloc(position);
-      slot.buffer.store(buffer, std::memory_order_relaxed);
+void* __wrap_blas_memory_alloc(int) {
+  for (;;) {
+    if (void* buffer = claim_free_buffer()) return buffer;
+    if (void* buffer = add_buffer()) return buffer;
+    if (filled.load(std::memory_order_relaxed) == 0) {
+      fprintf(stderr, "ORVO ERROR: no memory for the work buffer of a dense kernel (%zu MiB)\n", buffer_bytes >> 20);
+      orvo_serv_exit(1);
     }
-    own_slot = index;
-    return buffer;
+    sched_yield();
   }
-  std::lock_guard<std::mutex> guard(table);
-  return __real_blas_memory_alloc(position);
 }
 
 void __wrap_blas_memory_free(void* buffer) {
-  // A routine that holds two buffers gives the first back while own_slot names the second: hence the search.
-  for (int tried = 0; tried < slot_count; ++tried) {
-    buffer_slot& slot = slots[(own_slot + slot_count - tried) % slot_count];
-    if (slot.buffer.load(std::memory_order_relaxed) == buffer) {
-      slot.busy.store(false, std::memory_order_release);
-      return;
-    }
-  }
-  std::lock_guard<std::mutex> guard(table);
-  __real_blas_memory_free(buffer);
+  const int count = filled.load(std::memory_order_acquire);
+  int index = own_slot;
+  while (slots[index].buffer != buffer) index = index + 1 < count ? index + 1 : 0;
+  slots[index].busy.store(false, std::memory_order_release);
 }
+
+namespace {
+
+/// One buffer is taken when the library is loaded, so that there is one however much memory the program takes later.
+const struct first_buffer {
+  first_buffer() {
+    if (void* buffer = add_buffer()) __wrap_blas_memory_free(buffer);
+  }
+} taken_at_load;
+
+}  // namespace

@@ -13,6 +13,15 @@
 
 namespace orvo::test {
 
+/// A sanitizer has memory of its own, and takes terabytes of address space.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+inline constexpr bool under_sanitizer = true;
+#elif defined(__has_feature)
+inline constexpr bool under_sanitizer = __has_feature(address_sanitizer) || __has_feature(thread_sanitizer);
+#else
+inline constexpr bool under_sanitizer = false;
+#endif
+
 using environment = std::map<std::string, std::string>;
 
 /// Leaves none of the variables that the library reads.

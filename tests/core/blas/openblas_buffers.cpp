@@ -1,5 +1,6 @@
-// The sequential kernels may be called from many threads at once.
+// The sequential kernels may be called from many threads at once, however little memory there is.
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <atomic>
 #include <cstring>
@@ -7,10 +8,12 @@
 
 #include "core/blas/level3.hpp"
 #include "tests/support/matrix.hpp"
+#include "tests/support/process.hpp"
 
 using namespace orvo::test;
 
-TEST(openblas_buffers, concurrent_products_are_equal_bit_for_bit) {
+/// How many of the products that `threads` threads compute at once differ from that of one thread
+static int wrong_products(int threads) {
   const int64_t n = 150;
   const auto a = matrix<double>::random(n, n, 0, 1), b = matrix<double>::random(n, n, 0, 2);
   const auto product = [&](matrix<double>& c) {
@@ -19,18 +22,44 @@ TEST(openblas_buffers, concurrent_products_are_equal_bit_for_bit) {
   matrix<double> expected(n, n);
   product(expected);
 
-  for (const int threads : {16, 100}) {  // fewer and more than there are kept buffers
-    std::atomic<int> wrong{0};
-    std::vector<std::thread> team;
-    for (int t = 0; t < threads; ++t)
-      team.emplace_back([&] {
-        matrix<double> c(n, n);
-        for (int round = 0; round < 16000 / threads; ++round) {
-          product(c);
-          wrong += memcmp(c.ptr(), expected.ptr(), n * n * sizeof(double)) != 0;
-        }
-      });
-    for (auto& t : team) t.join();
-    EXPECT_EQ(wrong, 0) << threads << " threads";
-  }
+  std::atomic<int> wrong{0};
+  std::vector<std::thread> team;
+  for (int t = 0; t < threads; ++t)
+    team.emplace_back([&] {
+      matrix<double> c(n, n);
+      for (int round = 0; round < 16000 / threads; ++round) {
+        product(c);
+        wrong += memcmp(c.ptr(), expected.ptr(), n * n * sizeof(double)) != 0;
+      }
+    });
+  for (auto& t : team) t.join();
+  return wrong;
+}
+
+TEST(openblas_buffers, threads_share_them_where_memory_is_limited) {
+  if (under_sanitizer) GTEST_SKIP();
+  const auto wrong = in_process({}, [] {
+    const rlimit space{size_t{600} << 20, size_t{600} << 20};
+    return setrlimit(RLIMIT_AS, &space) == 0 ? wrong_products(8) : -1;
+  });
+  EXPECT_EQ(wrong, 0);
+}
+
+TEST(openblas_buffers, concurrent_products_are_equal_bit_for_bit) {
+  for (const int threads : {16, 100}) EXPECT_EQ(wrong_products(threads), 0) << threads << " threads";
+}
+
+TEST(openblas_buffers, every_buffer_holds_the_widest_panel) {
+  const int64_t m = 8, k = 256, n = 66000;  // OpenBLAS packs 256 x 65,000 numbers at once
+  matrix<double> a(m, k), b(k, n);
+  a.fill(1);
+  b.fill(1);
+  const auto product = [&] {
+    matrix<double> c(m, n);
+    orvo_blas_xgemm('N', 'N', m, n, k, 1.0, a.ptr(), m, b.ptr(), k, 0.0, c.ptr(), m);
+    EXPECT_EQ(c(m - 1, n - 1), k);
+  };
+  std::thread other(product);
+  product();
+  other.join();
 }

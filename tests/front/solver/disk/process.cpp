@@ -109,13 +109,7 @@ int64_t status_bytes(const std::string& name) {
 }
 
 TEST(DiskProcess, ThePeakStaysWithinTheBudget) {
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-  GTEST_SKIP() << "a sanitizer has memory of its own";
-#elif defined(__has_feature)
-#if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
-  GTEST_SKIP() << "a sanitizer has memory of its own";
-#endif
-#endif
+  if (under_sanitizer) GTEST_SKIP();
   const scratch_directory directory;
   constexpr int64_t budget = 15 << 20, vectors_and_code = 3 << 20;
   struct findings {
