@@ -15,11 +15,15 @@ packages=("${library_packages[@]}")
 build_folder=build; [ "$preset" = release ] || build_folder+=-$preset
 
 missing=()
-for package in "${packages[@]}"; do
-  dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null | grep -qx installed || missing+=("$package")
-done
+if command -v apt-get >/dev/null; then
+  for package in "${packages[@]}"; do
+    dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null | grep -qx installed || missing+=("$package")
+  done
+else
+  echo "no apt-get here: what these Debian packages hold must be installed: ${packages[*]}"
+fi
 if (( ${#missing[@]} )); then
-  echo "installing ${missing[*]}"
+  echo "installing these packages with apt-get: ${missing[*]}"
   root=(); [ "$(id -u)" = 0 ] || root=(sudo)
   "${root[@]}" apt-get update -qq
   DEBIAN_FRONTEND=noninteractive "${root[@]}" apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null
@@ -29,8 +33,12 @@ mkdir -p "$build_folder"
 log=$build_folder/build.log
 cmake --preset "$preset" >"$log" 2>&1 || { cat "$log"; exit 1; }  # each time: it may find more than before
 
-# build TARGET...: builds what has changed; quiet unless something fails
+# build TARGET...: builds what has changed, and shows how far it is: "10% 20% ..."
 build() {
   echo "building $*"
-  ninja -C "$build_folder" "$@" >"$log" 2>&1 || { grep -vE '^\[[0-9]+/[0-9]+\]' "$log" | tail -n 60; return 1; }
+  ninja -C "$build_folder" "$@" 2>&1 | tee "$log" | awk -F '[][/]' '
+    /^\[/ && int(10 * $2 / $3) > tenths { tenths = int(10 * $2 / $3); printf "%d%% ", 10 * tenths; fflush() }
+    END { if (tenths) print "" }' && return
+  grep -vE '^\[[0-9]+/[0-9]+\]' "$log" | tail -n 60
+  return 1
 }

@@ -97,33 +97,35 @@ void show_lapack() {
         return static_cast<double>(std::abs(of_t / of_a - 1));
       });
 
-  // Its eigenvalues and vectors; the error is the largest element of T Z - Z Lambda, with T scaled to a norm near 1.
+  // From there to the eigenvalues and vectors; the error is the largest element of A Z - Z Lambda, with A scaled to a
+  // norm near 1.
+  const double norm = 3 * std::sqrt(n);
   for (int64_t i = 0; i < n; ++i) {
-    d[i] /= 3 * std::sqrt(n);
-    e[i] /= 3 * std::sqrt(n);
+    d[i] /= norm;
+    e[i] /= norm;
   }
-  const int64_t of_tridiagonal = 2;
+  const int64_t of_tridiagonal = 2, reflectors = n - 1;
   std::vector<double> lambda, z(n * n);
   std::vector<int64_t> iwork(3 + 5 * n);
   work.resize(4 * n + n * n);
   show(
-      "Divide and conquer, double", "order 1500",
+      "Eigenvalues and vectors, double", "order 1500",
       [&] {
         lambda = d;
         x = e;
         orvo_lapack_dlaed0(&of_tridiagonal, &n, &n, lambda.data(), x.data(), z.data(), &n, nullptr, &n, work.data(),
                            iwork.data(), &info);
+        orvo_lapack_dormqr("L", "N", &reflectors, &n, &reflectors, &factors[1], &n, tau.data(), &z[1], &n, work.data(),
+                           &lwork, &info);
       },
       [&] {
+        std::vector<double> residual(n * n);
+        for (int64_t k = 0; k < n * n; ++k) residual[k] = z[k] * lambda[k / n];
+        const double scale = 1 / norm, minus_one = -1;
+        orvo_blas_dgemm("N", "N", &n, &n, &n, &scale, a.data(), &n, z.data(), &n, &minus_one, residual.data(), &n);
         double largest = info == 0 ? 0 : INFINITY;
-        for (int64_t j = 0; j < n; ++j)
-          for (int64_t i = 0; i < n; ++i) {
-            const double* element = &z[i + j * n];
-            double residual = (d[i] - lambda[j]) * element[0];
-            if (i > 0) residual += e[i - 1] * element[-1];
-            if (i < n - 1) residual += e[i] * element[1];
-            if (!(std::abs(residual) <= largest)) largest = std::abs(residual);
-          }
+        for (const double element : residual)
+          if (!(std::abs(element) <= largest)) largest = std::abs(element);
         return largest;
       });
 }

@@ -167,7 +167,7 @@ orvo_solver_status orvo_cluster_analyse(int32_t number, const orvo_solver_matrix
                                         const orvo_cluster_options* options, orvo_cluster** solver) {
   if (solver) *solver = nullptr;
   if (number < ORVO_CLUSTER_NO_MPI) return ORVO_SOLVER_BAD_ARGUMENT;
-  if (number != ORVO_CLUSTER_NO_MPI && !orvo_serv_get_mpi_wrappers()->running()) return ORVO_SOLVER_NOT_SUPPORTED;
+  if (number != ORVO_CLUSTER_NO_MPI && !orvo_serv_get_mpi_wrappers()->running()) return ORVO_SOLVER_NO_MPI;
   return status_of([&] {
     owned_communicator ranks = communicator::from_number(number).split(0);
     together(ranks, [&] { require(solver != nullptr, ORVO_SOLVER_BAD_ARGUMENT); });

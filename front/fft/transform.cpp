@@ -37,3 +37,14 @@ orvo_fft_status orvo_fft_run(const orvo_fft* fft, const void* in, void* out) {
 }
 
 void orvo_fft_free(orvo_fft* fft) { delete fft; }
+
+const char* orvo_fft_status_text(orvo_fft_status status) {
+  switch (status) {
+    case ORVO_FFT_OK: return "done";
+    case ORVO_FFT_BAD_ARGUMENT: return "an argument is missing or out of range";
+    case ORVO_FFT_NO_MEMORY: return "not enough memory";
+    case ORVO_FFT_NOT_INSTALLED: return "liborvo_fftw.so isn't installed";
+    case ORVO_FFT_EXCHANGE_FAILED: return "the exchange between the processes failed";
+  }
+  return "unknown status";
+}

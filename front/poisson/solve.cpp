@@ -200,3 +200,14 @@ orvo_poisson_status orvo_poisson_solve(const orvo_poisson* solver, void* grid, c
 }
 
 void orvo_poisson_free(orvo_poisson* solver) { delete solver; }
+
+const char* orvo_poisson_status_text(orvo_poisson_status status) {
+  switch (status) {
+    case ORVO_POISSON_OK: return "done";
+    case ORVO_POISSON_BAD_ARGUMENT: return "an argument is missing or out of range";
+    case ORVO_POISSON_NO_MEMORY: return "not enough memory";
+    case ORVO_POISSON_NOT_INSTALLED: return "liborvo_fftw.so isn't installed";
+    case ORVO_POISSON_FAILED: return "the system is singular in this precision";
+  }
+  return "unknown status";
+}

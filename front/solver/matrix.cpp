@@ -62,6 +62,25 @@ void complete_diagonal(checked_matrix<T, I>& a) {
   }
 }
 
+template <class T>
+bool all_finite(const T* values, int64_t count) {
+  const auto* reals = reinterpret_cast<const real_of<T>*>(values);
+  int not_finite = 0;
+  for (int64_t i = 0; i < (is_complex<T> ? 2 * count : count); ++i)
+    not_finite |= std::abs(reals[i]) <= std::numeric_limits<real_of<T>>::max() ? 0 : 1;
+  return not_finite == 0;
+}
+
+template <class T, class I>
+void check_values(const checked_matrix<T, I>& a) {
+  if (all_finite(a.values.data(), std::ssize(a.values))) return;
+  const int64_t area = a.block_size * a.block_size;
+  for (int64_t i = 0; i < a.n; ++i) {
+    const range row = a.rows.row(i);
+    require_row(all_finite(&a.values[row.first * area], row.size() * area), i, "has a value that is not finite");
+  }
+}
+
 /// The arrays of a conversion to variable blocks: it fills those that are given and allocates the others.
 template <class T, class I>
 struct conversion {
@@ -120,25 +139,26 @@ void check_rows(const orvo_solver_matrix& a, range rows) {
   const auto* columns = static_cast<const I*>(a.columns);
   const int64_t base = a.index_base;
   require(start != nullptr, ORVO_SOLVER_BAD_ARGUMENT);
-  require(start[0] == base && std::is_sorted(start, start + rows.size() + 1), ORVO_SOLVER_BAD_MATRIX);
+  require_row(start[0] == base, rows.first, "doesn't start at the index base");
+  const int64_t decreasing = std::is_sorted_until(start, start + rows.size() + 1) - start;
+  require_row(decreasing > rows.size(), rows.first + decreasing - 1, "ends before it starts");
   require(columns != nullptr || start[rows.size()] == base, ORVO_SOLVER_BAD_ARGUMENT);
 
   for (int64_t i = 0; i < rows.size(); ++i) {
-    int64_t least = base + (is_one_triangle(a.kind) ? rows.first + i : 0);
+    const int64_t row = rows.first + i;
+    const int64_t first = base + (is_one_triangle(a.kind) ? row : 0);
+    int64_t least = first;
     for (int64_t p = start[i] - base; p < start[i + 1] - base; ++p) {
-      require(least <= columns[p] && columns[p] < a.n + base, ORVO_SOLVER_BAD_MATRIX);
-      least = columns[p] + 1;
+      const int64_t column = columns[p];
+      if (least <= column && column < a.n + base) {
+        least = column + 1;
+        continue;
+      }
+      require_row(base <= column && column < a.n + base, row, "has a column that is out of range");
+      require_row(first <= column, row, "has an entry below the diagonal, but only the upper triangle is wanted");
+      require_row(false, row, "has a column twice, or columns that don't ascend");
     }
   }
-}
-
-template <class T>
-void check_values(const T* values, int64_t count) {
-  const auto* reals = reinterpret_cast<const real_of<T>*>(values);
-  int not_finite = 0;
-  for (int64_t i = 0; i < (is_complex<T> ? 2 * count : count); ++i)
-    not_finite |= std::abs(reals[i]) <= std::numeric_limits<real_of<T>>::max() ? 0 : 1;
-  require(not_finite == 0, ORVO_SOLVER_BAD_MATRIX);
 }
 
 template <class T, class I>
@@ -173,7 +193,7 @@ void checked_matrix<T, I>::set_values(const T* given) {
   }
   copy_until(this->rows.entries());
   if (this->one_triangle()) complete_diagonal(*this);
-  check_values(values.data(), std::ssize(values));
+  check_values(*this);
 
   if (!block_values.empty()) {
     variable_blocks<I>& merged = *this->merged;
@@ -195,8 +215,6 @@ int64_t matrix_type(orvo_solver_kind kind, bool complex) {
 
 template void check_rows<int32_t>(const orvo_solver_matrix&, range);
 template void check_rows<int64_t>(const orvo_solver_matrix&, range);
-#define INSTANTIATE_CHECK(letter, T) template void check_values(const T*, int64_t);
-ORVO_FOR_EACH_PRECISION(INSTANTIATE_CHECK)
 #define INSTANTIATE(T, I) template struct checked_matrix<T, I>;
 ORVO_PDS_FOR_EACH_TYPE(INSTANTIATE)
 

@@ -82,8 +82,4 @@ void check_description(const orvo_solver_matrix& a);
 template <class I>
 void check_rows(const orvo_solver_matrix& a, range rows);
 
-/// BAD_MATRIX unless all values are finite
-template <class T>
-void check_values(const T* values, int64_t count);
-
 }  // namespace orvo::solver

@@ -1,12 +1,15 @@
 // The solver behind the C interface. Its functions throw `failure` or std::bad_alloc.
 #pragma once
 
+#include <atomic>
 #include <memory>
 
 #include "orvo/solver.h"
 
 struct orvo_solver {
   virtual ~orvo_solver() = default;
+
+  mutable std::atomic<bool> busy{false};  // with one of the calls below
 
   virtual void factor(const void* values) = 0;
   virtual void solve(int64_t nrhs, const void* b, void* x, const orvo_solve_options& options) = 0;

@@ -120,3 +120,16 @@ void orvo_sparse_release(orvo_sparse* a) {
   else
     destroy_handle(record_of<int64_t>(a));
 }
+
+const char* orvo_sparse_status_text(int status) {
+  switch (status) {
+    case ORVO_SPARSE_OK: return "done";
+    case ORVO_SPARSE_NOT_INITIALIZED: return "a handle or an array is missing";
+    case ORVO_SPARSE_ALLOCATION_FAILED: return "not enough memory, or a result too large for its integers";
+    case ORVO_SPARSE_INVALID_VALUE: return "a code, a size or an index is out of range, or shapes or types don't fit";
+    case ORVO_SPARSE_EXECUTION_FAILED: return "more parts than a partition table holds";
+    case ORVO_SPARSE_INTERNAL_ERROR: return "the matrix lacks a diagonal block, or the handle its arrays";
+    case ORVO_SPARSE_NOT_SUPPORTED: return "not supported for this format, type or layout";
+  }
+  return "unknown status";
+}

@@ -4,6 +4,9 @@
  * matrices column by column. Each operation is declared once here, for every precision p: s and d are real, c and z
  * complex, the first of each pair single, the second double.
  *
+ * Not everything that is published is here: no band and packed storage, no hemv, her and her2, trsv for double only,
+ * neither rotg nor rotmg.
+ *
  * A call uses as many threads as its size deserves, within the budget of ORVO_DOMAIN_BLAS (orvo/serv.h). */
 #ifndef ORVO_BLAS_H
 #define ORVO_BLAS_H

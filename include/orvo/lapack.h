@@ -6,7 +6,8 @@
  * single, the second double.
  *
  * Only the routines in the headers below exist. There are no drivers (gesv, gels, syev), and neither getrs nor potrs:
- * lapack/lu.h, lapack/cholesky.h and lapack/qr.h say how to solve with their factors.
+ * lapack/lu.h, lapack/cholesky.h and lapack/qr.h say how to solve with their factors, and lapack/tridiagonal.h how to
+ * find eigenvalues and eigenvectors.
  *
  * A call uses as many threads as its size deserves, within the budget of orvo_serv_get_max_threads (orvo/serv.h).
  *

@@ -1,5 +1,6 @@
 /* The threaded pieces of the direct solver, for those who prepare its arrays themselves; orvo/solver.h is the way in
- * for everybody else.
+ * for everybody else. Some take records that are declared here but not defined (struct orvo_pds_solver_struct, struct
+ * orvo_pds_ooc_control, the control and graph of mlevelnesteddissection): these serve liborvo.so alone.
  *
  * Most routines come in four copies: orvo_pds_ (double precision, 64-bit indices), orvo_pds_sp_ (single precision),
  * orvo_pds_lp64_ (32-bit indices) and orvo_pds_lp64_sp_ (both). Arguments are passed by address, and index arrays count

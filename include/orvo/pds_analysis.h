@@ -30,9 +30,9 @@ ORVO_PDS_FOR_EACH_INDEX(ORVO_PDS_DECLARE_LADJ)
                                                           I* ranges, I* domains, I* error);
 ORVO_PDS_FOR_EACH_INDEX(ORVO_PDS_DECLARE_NODEND)
 
-/* The recursion of that ordering, on the core library's control and graph records; the graph is consumed. Its vertices
- * get the numbers just below `last`, from 0. A first call has first_leaf 0, domains and separator_base D, multiplier 1,
- * and all ranges -1. With several threads it opens nested regions. */
+/* For liborvo.so, whose control and graph records it takes: the recursion of that ordering. The graph is consumed; its
+ * vertices get the numbers just below `last`, from 0. A first call has first_leaf 0, domains and separator_base D,
+ * multiplier 1, and all ranges -1. With several threads it opens nested regions. */
 #define ORVO_PDS_DECLARE_DISSECTION(copy, I)                                                                         \
   ORVO_API void orvo_pds_##copy##metis_mlevelnesteddissection_zovuvod(                                               \
       void* control, void* graph, I* order, float balance, I last, I* ranges, I first_leaf, I domains, I multiplier, \
@@ -62,8 +62,8 @@ ORVO_PDS_FOR_EACH_INDEX(ORVO_PDS_DECLARE_INVS_PERM)
 
 /* Compressed rows to dense blocks of varying size. A row joins the block of the row above it if their patterns in
  * A + A^T are similarity_percent alike. Blocks lie by columns, block row after block row. Of the four arrays, a null
- * one is allocated (release it with orvo_serv_free) and another one is filled. Without memory no output is written; with
- * more values than the integers can count only value_count is, as -1. */
+ * one is allocated (release it with orvo_serv_free) and another one is filled. Without memory no output is written;
+ * with more values than the integers can count only value_count is, as -1. */
 #define ORVO_PDS_DECLARE_VBSR(copy, R, C, I)                                                                         \
   ORVO_API void orvo_pds_##copy##convert_to_vbsr(const I* n, const R* values, const I* row_ptr, const I* col_idx,    \
                                                  I* nblocks, R** block_values, I** block_row_ptr, I** block_col_idx, \

@@ -14,4 +14,9 @@
 /* X(infix, index type), for routines that see no values */
 #define ORVO_PDS_FOR_EACH_INDEX(X) X(, int64_t) X(lp64_, int32_t)
 
+ORVO_BEGIN_DECLS
+/* Releases an array that one of these routines has allocated for its caller. */
+ORVO_API void orvo_serv_free(void* array);
+ORVO_END_DECLS
+
 #endif

@@ -52,7 +52,8 @@ ORVO_PDS_FOR_EACH_COPY(ORVO_PDS_DECLARE_CGS_STEPS)
  * It has converged when no update is as large as parameters[12] times its column of c; then x is copied to `shadow` too
  * if copy_x is not 0. lwork is exactly nrhs (10 n + 18 + 4 threads), with the record's threads.
  * status: 0 converged, or a solve failed (the record's solve_status is -3); 1 to 4 breakdown; -1 divergence; -2
- * stagnation; -3 too many iterations; -4 wrong lwork. The record's refinement_failed is set unless it converged. */
+ * stagnation; -3 too many iterations; -4 wrong lwork. The record's refinement_failed is set unless it converged.
+ * The record is liborvo.so's, and so this serves that library alone. */
 struct orvo_pds_solver_struct;
 #define ORVO_PDS_DECLARE_PRE_CGS(copy, R, C, I)                                                                     \
   ORVO_API void orvo_pds_##copy##c_pre_cgs_zovuvod(                                                                 \

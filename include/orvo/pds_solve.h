@@ -97,10 +97,10 @@ ORVO_PDS_FOR_EACH_COPY(ORVO_PDS_DECLARE_GATHER)
   ORVO_PDS_DECLARE_SCATTER_OF(orvo_pds_##copy##c_psol_bwscat_zovuvod, C, R, I)
 ORVO_PDS_FOR_EACH_COPY(ORVO_PDS_DECLARE_SCATTER)
 
-/* A whole solve, in the caller's order: gathers b into x, substitutes, and scatters into x or b. The solver's record pt
- * says whether the values are real or complex, which matrix and phase are meant, and how many threads there are; one
- * real column of a large factor is solved on the tree snode_range. iparm[59] is the partial mode (1: b is zero outside
- * the last iparm[60] rows and x is wanted only there; 2: the first; 3: the second).
+/* A whole solve, in the caller's order: gathers b into x, substitutes, and scatters into x or b. It serves liborvo.so,
+ * whose record pt says whether the values are real or complex, which matrix and phase are meant, and how many threads
+ * there are; one real column of a large factor is solved on the tree snode_range. iparm[59] is the partial mode (1: b is
+ * zero outside the last iparm[60] rows and x is wanted only there; 2: the first; 3: the second).
  *   row_index   with blocks: a supernode's own block columns, then the scalar rows below them
  *   row_snode   the supernode of each (block) row;  solve_ctl: work, as sn_flags above
  *   vbsr_a, vbsr_c   as blk_val_ptr and blk_start;  vbsr_row_start: the first scalar row of each of the caller's blocks

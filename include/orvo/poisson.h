@@ -67,6 +67,8 @@ ORVO_API orvo_poisson_status orvo_poisson_solve(const orvo_poisson* solver, void
 /* Releases a solver; null is allowed. */
 ORVO_API void orvo_poisson_free(orvo_poisson* solver);
 
+ORVO_API const char* orvo_poisson_status_text(orvo_poisson_status status);
+
 ORVO_END_DECLS
 
 #endif

@@ -13,17 +13,20 @@ typedef struct orvo_solver orvo_solver;
 typedef enum {
   ORVO_SOLVER_OK,
   ORVO_SOLVER_BAD_ARGUMENT,
-  ORVO_SOLVER_BAD_MATRIX,    /* indices out of range, unsorted or in the wrong triangle; values not finite */
+  ORVO_SOLVER_BAD_MATRIX,    /* indices out of range, unsorted or in the wrong triangle; values not finite. The text
+                              * below names the row. */
   ORVO_SOLVER_NOT_SUPPORTED, /* these options don't go together */
   ORVO_SOLVER_NOT_FACTORED,
   ORVO_SOLVER_NO_MEMORY,
   ORVO_SOLVER_TOO_LARGE, /* for the width of the indices */
   ORVO_SOLVER_NOT_POSITIVE_DEFINITE,
   ORVO_SOLVER_SINGULAR,
-  ORVO_SOLVER_INACCURATE,      /* x holds the best that refinement or the iteration reached */
-  ORVO_SOLVER_STOPPED,         /* by the progress function */
-  ORVO_SOLVER_DISK_ERROR,      /* from factoring on, also for a bad directory; see system_error */
-  ORVO_SOLVER_BUDGET_TOO_SMALL /* from factoring; see least_memory_bytes in the statistics */
+  ORVO_SOLVER_INACCURATE,       /* x holds the best that refinement or the iteration reached */
+  ORVO_SOLVER_STOPPED,          /* by the progress function */
+  ORVO_SOLVER_DISK_ERROR,       /* from factoring on, also for a bad directory; see system_error */
+  ORVO_SOLVER_BUDGET_TOO_SMALL, /* from factoring; see least_memory_bytes in the statistics */
+  ORVO_SOLVER_BUSY,             /* with a call from another thread, or from the progress function */
+  ORVO_SOLVER_NO_MPI            /* from orvo/cluster.h: MPI isn't running, or liborvo_mpi.so isn't installed */
 } orvo_solver_status;
 
 typedef enum { ORVO_SOLVER_DOUBLE, ORVO_SOLVER_FLOAT, ORVO_SOLVER_COMPLEX16, ORVO_SOLVER_COMPLEX8 } orvo_solver_values;
@@ -37,7 +40,9 @@ typedef enum {
   ORVO_SOLVER_SYMMETRIC
 } orvo_solver_kind;
 
-/* Compressed rows, the columns of each row ascending; a diagonal entry may be missing. The solver keeps copies. */
+/* Compressed rows, the columns of each row ascending; a diagonal entry may be missing. The solver keeps copies.
+ * Triplets in any order, even repeated, become such rows by orvo_sparse_wrap (as ORVO_SPARSE_COO), orvo_sparse_store_as
+ * (ORVO_SPARSE_CSR) and orvo_sparse_look, all in orvo/sparse.h. */
 typedef struct {
   orvo_solver_kind kind;
   orvo_solver_values value_type; /* also of b, x and all other values */
@@ -104,12 +109,14 @@ typedef struct {
 } orvo_solve_options;
 
 typedef struct {
-  int64_t factor_entries, panels; /* as stored, in L and U */
+  /* As stored, in L and U. Known from the analysis on: a factor in memory takes little more than so many values. */
+  int64_t factor_entries, panels;
   double factor_flops;
   int64_t perturbed_pivots, positive_pivots, negative_pivots; /* inertia of a Hermitian A; unsure with perturbed ones */
   int64_t failed_row;                                         /* from 0, where A proved not definite; else -1 */
   int64_t iterations;                                         /* of the last solve */
-  double backward_error;             /* of it, the largest |b - A x| / (|A| |x| + |b|) of a row; -1 if not measured */
+  /* Of it, the largest |b - A x| / (|A| (|x| + 100 eps max|x|) + |b|) of a row; -1 if not measured */
+  double backward_error;
   int64_t bytes_read, bytes_written; /* of a factor on disk, since its last factorization began */
   int64_t least_memory_bytes;        /* after BUDGET_TOO_SMALL: a budget that will do in a new analysis; else 0 */
   int system_error;                  /* after DISK_ERROR: the errno; EIO for a file that ends early */
@@ -136,6 +143,7 @@ ORVO_API orvo_solver_status orvo_solver_get_diagonals(const orvo_solver* solver,
 /* The n (block) rows, from 0, in the order of elimination; of a general matrix that was matched, the columns */
 ORVO_API orvo_solver_status orvo_solver_get_order(const orvo_solver* solver, int64_t* order);
 ORVO_API orvo_solver_statistics orvo_solver_get_statistics(const orvo_solver* solver);
+/* Of BAD_MATRIX the text tells what was wrong in the calling thread's last call, until its next one. */
 ORVO_API const char* orvo_solver_status_text(orvo_solver_status status);
 
 ORVO_END_DECLS

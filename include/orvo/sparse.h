@@ -54,6 +54,7 @@ ORVO_API int orvo_sparse_wrap(const orvo_sparse_arrays* arrays, orvo_sparse** ma
 ORVO_API int orvo_sparse_look(const orvo_sparse* a, orvo_sparse_arrays* arrays);
 /* Frees all that the library has made for the handle; null does nothing. */
 ORVO_API void orvo_sparse_release(orvo_sparse* a);
+ORVO_API const char* orvo_sparse_status_text(int status);
 
 /* Hints: many products, or many solves, of this kind will follow. */
 ORVO_API int orvo_sparse_expect_product(orvo_sparse* a, orvo_sparse_use use);

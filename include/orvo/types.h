@@ -11,7 +11,7 @@ typedef std::complex<double> orvo_complex16;
 #define ORVO_BEGIN_DECLS extern "C" {
 #define ORVO_END_DECLS }
 #else
-#include <complex.h>
+/* Not <complex.h>: that defines I. */
 typedef float _Complex orvo_complex8;
 typedef double _Complex orvo_complex16;
 #define ORVO_BEGIN_DECLS

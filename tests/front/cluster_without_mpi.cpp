@@ -28,7 +28,7 @@ TEST(cluster_solver, needs_neither_mpi_nor_its_adapter_on_one_process) {
   EXPECT_EQ(loaded.str().find("libmpi"), std::string::npos);
   EXPECT_EQ(loaded.str().find("liborvo_mpi"), std::string::npos);
 
-  EXPECT_EQ(orvo_cluster_analyse(0, &a, nullptr, nullptr, &solver), ORVO_SOLVER_NOT_SUPPORTED);
+  EXPECT_EQ(orvo_cluster_analyse(0, &a, nullptr, nullptr, &solver), ORVO_SOLVER_NO_MPI);
 }
 
 }  // namespace

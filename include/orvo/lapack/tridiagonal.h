@@ -1,7 +1,16 @@
 /* Reductions of a symmetric or Hermitian matrix to real tridiagonal form, A = Q T Q^H. The conventions are those of
  * orvo/lapack.h. d gets the n diagonal elements of T and e the n - 1 beside them. Only the triangle uplo is read, and
  * of a complex diagonal only the real parts. The complex routines are called hetrd, hptrd, hbrdbm and hbrdbn. Rows and
- * columns count from 1. */
+ * columns count from 1.
+ *
+ * After dsytrd with "L" two calls give all eigenvalues of A, ascending in d, and its eigenvectors in the n x n matrix z
+ * (lapack/eigen.h has the sizes of work and iwork, lapack/q.h ormqr; two = 2, n1 = n - 1):
+ *
+ *   orvo_lapack_dlaed0(&two, &n, &n, d, e, z, &n, NULL, &n, work, iwork, &info);
+ *   orvo_lapack_dormqr("L", "N", &n1, &n, &n1, a + 1, &lda, tau, z + 1, &n, work, &lwork, &info);
+ *
+ * If the norm of A is far from 1, divide d and e by it first, and multiply d by it at the end. For a complex A copy z
+ * into a complex array before unmqr. */
 #ifndef ORVO_LAPACK_TRIDIAGONAL_H
 #define ORVO_LAPACK_TRIDIAGONAL_H
 

@@ -163,7 +163,55 @@ TEST_P(Failures, SolversInsideARegionGetShortTeams) {
   });
 }
 
-TEST(Arguments, MalformedMatricesAndOptions) {
+TEST_P(Failures, ASecondCallIsRefused) {
+  struct caller {
+    orvo_solver* solver;
+    const std::vector<double>& values;
+    orvo_solver_status second = ORVO_SOLVER_OK;
+  };
+  const caller_matrix<double> stored(dominant_grid<double>(ORVO_SOLVER_GENERAL, 5));
+  caller self{nullptr, stored.values};
+  orvo_solver_options options = on(1);
+  options.context = &self;
+  options.progress = [](void* context, int) {
+    caller& self = *static_cast<caller*>(context);
+    self.second = orvo_solver_factor(self.solver, self.values.data());
+    return 0;
+  };
+  const solver_handle solver(stored.description(), options);
+  self.solver = solver.get();
+  EXPECT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+  EXPECT_EQ(self.second, ORVO_SOLVER_BUSY);
+}
+
+TEST(Arguments, TheTextOfABadMatrixNamesItsRow) {
+  using matrix_type = caller_matrix<double>;
+  const struct {
+    const char* text;
+    void (*spoil)(matrix_type&);
+  } cases[] = {
+      {"row 26 of the matrix, counted from 0, has a column that is out of range",
+       [](matrix_type& a) { a.columns.back() = 27; }},
+      {"row 26 of the matrix, counted from 0, has an entry below the diagonal, but only the upper triangle is wanted",
+       [](matrix_type& a) { a.columns.back() = 0; }},
+      {"row 0 of the matrix, counted from 0, has a column twice, or columns that don't ascend",
+       [](matrix_type& a) { std::swap(a.columns[1], a.columns[2]); }},
+      {"row 2 of the matrix, counted from 0, ends before it starts", [](matrix_type& a) { a.start[3] = 1; }},
+      {"row 0 of the matrix, counted from 0, doesn't start at the index base", [](matrix_type& a) { a.start[0] = 1; }},
+      {"row 1 of the matrix, counted from 0, has a value that is not finite",
+       [](matrix_type& a) { a.values[4] = INFINITY; }},
+  };
+  const matrix_type good(dominant_grid<double>(ORVO_SOLVER_SYMMETRIC, 3));
+  for (const auto& [text, spoil] : cases) {
+    matrix_type a = good;
+    spoil(a);
+    const solver_handle solver(a.description());
+    EXPECT_EQ(solver.status, ORVO_SOLVER_BAD_MATRIX);
+    EXPECT_STREQ(orvo_solver_status_text(solver.status), text);
+  }
+}
+
+TEST(Arguments, IllegalArguments) {
   using matrix_type = caller_matrix<double>;
   using options_type = orvo_solver_options;
   static const int64_t twice[] = {1, 1};
@@ -172,11 +220,6 @@ TEST(Arguments, MalformedMatricesAndOptions) {
     orvo_solver_status expected;
     std::function<void(matrix_type&, options_type&)> spoil;
   } cases[] = {
-      {ORVO_SOLVER_BAD_MATRIX, [](matrix_type& a, options_type&) { a.columns.back() = 27; }},
-      {ORVO_SOLVER_BAD_MATRIX, [](matrix_type& a, options_type&) { a.columns.back() = 0; }},
-      {ORVO_SOLVER_BAD_MATRIX, [](matrix_type& a, options_type&) { std::swap(a.columns[1], a.columns[2]); }},
-      {ORVO_SOLVER_BAD_MATRIX, [](matrix_type& a, options_type&) { a.start[3] = 1; }},
-      {ORVO_SOLVER_BAD_MATRIX, [](matrix_type& a, options_type&) { a.values[4] = INFINITY; }},
       {ORVO_SOLVER_BAD_ARGUMENT, [](matrix_type& a, options_type&) { a.format.base = 2; }},
       {ORVO_SOLVER_BAD_ARGUMENT, [](matrix_type&, options_type& o) { o.threads = -1; }},
       {ORVO_SOLVER_BAD_ARGUMENT, [](matrix_type&, options_type& o) { o.merge_percent = 101; }},
@@ -229,7 +272,7 @@ TEST(Arguments, MalformedMatricesAndOptions) {
 
 TEST(Arguments, EachStatusHasATextOfItsOwn) {
   std::set<std::string> texts;
-  for (int status = ORVO_SOLVER_OK; status <= ORVO_SOLVER_BUDGET_TOO_SMALL + 1; ++status) {  // and one unknown
+  for (int status = ORVO_SOLVER_OK; status <= ORVO_SOLVER_NO_MPI + 1; ++status) {  // and one unknown
     EXPECT_TRUE(texts.insert(orvo_solver_status_text(static_cast<orvo_solver_status>(status))).second) << status;
   }
 }
