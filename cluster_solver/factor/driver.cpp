@@ -64,12 +64,12 @@ pds::factor_result on_one_process(structure<I>& s, int64_t threads) {
       s.l_size,
       s.msglvl != 0};
   if (s.num_domains > 1)
-    return pds::orvo_pds_blkl_omp_zep(call, {s.domain_bounds, s.num_domains, s.local_aux_b, queue.data()});
+    return pds::factor_by_tree(call, {s.domain_bounds, s.num_domains, s.local_aux_b, queue.data()});
   pds::fill_ready_queue({1, int64_t{s.nsuper} + 1}, s.local_aux_b, queue.data(), s.rel_index);
   pds::queue_options<T, I> options;
   options.threads = threads;
   options.super_order = queue.data();
-  return pds::orvo_pds_blkl_ll(call, options);
+  return pds::factor_by_queue(call, options);
 }
 
 /// False if this rank can't take part

@@ -70,14 +70,14 @@ void by_queue(ORVO_PDS_QUEUE_PARAMETERS(T, real_of<T>, I), ORVO_PDS_VBSR_PARAMET
     options.diag_out = diag_out;
     options.factor_diag_out = factor_diag_out;
   }
-  hand_back(orvo_pds_blkl_ll(call, options), error_out, fct_count1_out, fct_count3_out, fct_count2_out);
+  hand_back(factor_by_queue(call, options), error_out, fct_count1_out, fct_count3_out, fct_count2_out);
 }
 
 template <class T, class I>
 void by_tree(ORVO_PDS_TREE_PARAMETERS(T, real_of<T>, I), ORVO_PDS_VBSR_PARAMETERS) {
   const factor_call<T, I> call = COMMON_ARGUMENTS;
   const tree_options<I> options{subtree_bounds, *num_subtrees, super_parent, ready_queue};
-  hand_back(orvo_pds_blkl_omp_zep(call, options), error_out, fct_count1_out, fct_count3_out, fct_count2_out);
+  hand_back(factor_by_tree(call, options), error_out, fct_count1_out, fct_count3_out, fct_count2_out);
 }
 
 }  // namespace

@@ -100,14 +100,14 @@ class queue_scheme {
 }  // namespace
 
 template <class T, class I>
-factor_result orvo_pds_blkl_ll(const factor_call<T, I>& call, const queue_options<T, I>& options) {
+factor_result factor_by_queue(const factor_call<T, I>& call, const queue_options<T, I>& options) {
   const factor_structure<I>& f = call.job.structure;
   const bool scalars_only = options.schur_mode != schur_use::none || options.diag_out;
   if (scalars_only && first_scalar_of(f, f.n + 1) != f.n) return {status_failed, {}};
   return queue_scheme<T, I>(call, options).run();
 }
 
-#define INSTANTIATE(T, I) template factor_result orvo_pds_blkl_ll(const factor_call<T, I>&, const queue_options<T, I>&);
+#define INSTANTIATE(T, I) template factor_result factor_by_queue(const factor_call<T, I>&, const queue_options<T, I>&);
 ORVO_PDS_FOR_EACH_TYPE(INSTANTIATE)
 
 }  // namespace orvo::pds

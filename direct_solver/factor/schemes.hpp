@@ -34,7 +34,7 @@ struct queue_options {
 
 /// Every thread takes the next panel of one queue.
 template <class T, class I>
-factor_result orvo_pds_blkl_ll(const factor_call<T, I>& call, const queue_options<T, I>& options);
+factor_result factor_by_queue(const factor_call<T, I>& call, const queue_options<T, I>& options);
 
 template <class I>
 struct tree_options {
@@ -46,6 +46,6 @@ struct tree_options {
 
 /// Two groups of threads take the halves of the tree, then all take its top. The team is the thread budget.
 template <class T, class I>
-factor_result orvo_pds_blkl_omp_zep(const factor_call<T, I>& call, const tree_options<I>& options);
+factor_result factor_by_tree(const factor_call<T, I>& call, const tree_options<I>& options);
 
 }  // namespace orvo::pds

@@ -118,12 +118,11 @@ class tree_scheme {
 }  // namespace
 
 template <class T, class I>
-factor_result orvo_pds_blkl_omp_zep(const factor_call<T, I>& call, const tree_options<I>& options) {
+factor_result factor_by_tree(const factor_call<T, I>& call, const tree_options<I>& options) {
   return tree_scheme<T, I>(call, options).run();
 }
 
-#define INSTANTIATE(T, I) \
-  template factor_result orvo_pds_blkl_omp_zep(const factor_call<T, I>&, const tree_options<I>&);
+#define INSTANTIATE(T, I) template factor_result factor_by_tree(const factor_call<T, I>&, const tree_options<I>&);
 ORVO_PDS_FOR_EACH_TYPE(INSTANTIATE)
 
 }  // namespace orvo::pds

@@ -2,7 +2,7 @@
 #include <limits>
 
 #include "front/solver/disk/disk_factor.hpp"
-#include "front/solver/disk/routines.hpp"
+#include "front/solver/disk/layer_calls.hpp"
 #include "front/solver/pivot_scales.hpp"
 
 namespace orvo::solver {
@@ -198,7 +198,7 @@ factor_outcome disk_factor<T, I>::call_factorization(real_of<T> threshold, T* rh
          of_the_kind...);
   };
 
-  using layer = disk_routines<T, I>;
+  using layer = disk_calls<T, I>;
   if (form.shape == pds::factor_shape::cholesky) {
     call(layer::cholesky, nullptr);
     if (status == 0) positive = n;

@@ -1,6 +1,6 @@
 // Solving with a factor on disk: gather, the sweeps of the kind, scatter.
 #include "front/solver/disk/disk_factor.hpp"
-#include "front/solver/disk/routines.hpp"
+#include "front/solver/disk/layer_calls.hpp"
 #include "front/solver/solve_request.hpp"
 
 namespace orvo::solver {
@@ -28,7 +28,7 @@ void disk_factor<T, I>::substitute(pds::ooc_phase phase, int64_t columns, T* x, 
             a.l_col_start.data(), buffers.l.data(), of_the_kind..., nullptr, &solve_part, &k.control);
   };
 
-  using layer = disk_routines<T, I>;
+  using layer = disk_calls<T, I>;
   begin_call(phase);
   check_file();  // rows that were lost would send the sweeps astray
   if (form.shape == pds::factor_shape::cholesky)

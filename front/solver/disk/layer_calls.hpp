@@ -7,11 +7,11 @@
 namespace orvo::solver {
 
 template <class T, class I>
-struct disk_routines;
+struct disk_calls;
 
 #define ORVO_DISK_ROUTINES_OF(copy, c, ch, symmetric, symmetric_sweeps, T, I)                    \
   template <>                                                                                    \
-  struct disk_routines<T, I> {                                                                   \
+  struct disk_calls<T, I> {                                                                      \
     static constexpr auto cholesky = orvo_pds_##copy##ch##blkl_ooc_omp_zovuvod;                  \
     static constexpr auto hermitian_ldl = orvo_pds_##copy##ch##blkldl_ooc_omp_zovuvod;           \
     static constexpr auto symmetric_ldl = orvo_pds_##copy##symmetric##_ooc_omp_zovuvod;          \
