@@ -61,9 +61,15 @@ namespace {
 template <class T, class I>
 int columns_entry(const solve_factor<T, I>& factor, int64_t threads, int64_t nrhs, range panels, int64_t phase,
                   bool forward_with_diagonal, I* marks, T* x) {
-  if (nrhs == 1 && marks[0] == 1) threads = 1;
-  const solve_steps steps = solve_steps_of(phase, forward_with_diagonal, marks[1], panels, factor.panels());
-  return scheme_status(orvo_pds_blkslv_ll(factor, steps, threads, marks, {x, factor.scalar_rows(), nrhs}));
+  const I one_thread = marks[0], partial = marks[1];
+  if (nrhs == 1 && one_thread == 1) threads = 1;
+  const solve_steps steps = solve_steps_of(phase, forward_with_diagonal, partial, panels, factor.panels());
+  const bool solved = orvo_pds_blkslv_ll(factor, steps, threads, marks, {x, factor.scalar_rows(), nrhs});
+  if (!solved) {  // the call may be repeated
+    marks[0] = one_thread;
+    marks[1] = partial;
+  }
+  return scheme_status(solved);
 }
 
 }  // namespace

@@ -26,8 +26,11 @@ namespace {
 template <class T, class I>
 int levels_entry(const solve_factor<T, I>& factor, int64_t phase, solve_tree<I> tree, I* marks, T* x) {
   constexpr I own_map = 777;  // in the first mark: the caller brings the map, which otherwise stands in the table
-  if (marks[0] != own_map) tree.panel_bounds = tree.table + panel_bounds_offset;
-  return scheme_status(orvo_pds_blkslv_omp_zep(factor, phase, tree, marks, x));
+  const I first_mark = marks[0];
+  if (first_mark != own_map) tree.panel_bounds = tree.table + panel_bounds_offset;
+  const bool solved = orvo_pds_blkslv_omp_zep(factor, phase, tree, marks, x);
+  if (!solved) marks[0] = first_mark;  // the call may be repeated
+  return scheme_status(solved);
 }
 
 }  // namespace

@@ -101,6 +101,7 @@ bool solve(const driver_arguments<real_of<T>, I>& a, const orvo_pds_solver_struc
   orvo_pds_psol_fwgath(transfer(plan.gather), split, plan.threads, a.nrhs, b, x);
   clear_ungathered_rows(plan, a.nrhs, x);
   const bool solved = substitute<T>(factor, plan, solver.dist_threads, a.tree, a.marks, {x, plan.scalar_rows, a.nrhs});
+  if (!solved && solver.result_in_b == 1) return false;  // b stays as it was
   // For complex values the caller lends only one column of work.
   orvo_pds_psol_bwscat(transfer(plan.scatter), is_complex<T> ? transfer_split::by_rows : split, plan.threads, a.nrhs,
                        solver.result_in_b, x, b, static_cast<T*>(a.work));

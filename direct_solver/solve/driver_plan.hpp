@@ -1,6 +1,7 @@
 // The plan of a solve, from the solver's record: threads, panels, the rows that come and go, and how they are scaled.
 #pragma once
 
+#include <algorithm>
 #include <optional>
 
 #include "core/direct_solver/solve/form.hpp"
@@ -83,11 +84,17 @@ constexpr std::optional<driver_plan> plan_solve(const orvo_pds_solver_struct& so
   plan.scatter = driver_rules::scaling(solver, *form, backward_phase);
 
   if (partial > 0 && last_rows > 0) {
-    const int64_t first_row = scalar_rows_before(n - last_rows) + 1;
     plan.panels.first = row_snode[n - last_rows];
+    // Between the phases, the vector has all rows of the panel that holds the first of them.
+    const int64_t first_row = scalar_rows_before(n - last_rows) + 1;
+    const int64_t panel_row =
+        scalar_rows_before(std::lower_bound(row_snode, row_snode + n, plan.panels.first) - row_snode) + 1;
+    const bool reads_b = plan.phase == whole_solve || plan.phase == forward_phase;
+    const bool makes_x = plan.phase == whole_solve || plan.phase == backward_phase;
     if (partial == b_and_x_in_last_rows || (partial == b_in_last_rows && plan.phase != backward_phase))
-      plan.gather.first_row = first_row;
-    if (partial == b_and_x_in_last_rows || partial == x_in_last_rows) plan.scatter.first_row = first_row;
+      plan.gather.first_row = reads_b ? first_row : panel_row;
+    if (partial == b_and_x_in_last_rows || partial == x_in_last_rows)
+      plan.scatter.first_row = makes_x ? first_row : panel_row;
   }
 
   // Around a Schur complement the sweeps stop before it, and the middle step is a whole solve with it.

@@ -41,16 +41,34 @@ void orvo_pds_pivot_rhs(const solve_factor<T, I>& factor, range panels, intercha
   }
 }
 
+namespace {
+
+/// Brings x from one order into another: it is pivoted on the panels of `before`, and then on those of `after`.
+template <class T, class I>
+void change_order(const solve_factor<T, I>& factor, range share, range before, range after, rhs_block<T> x) {
+  if (before == after) return;
+  for (int64_t s = share.first; s < share.last; ++s) {
+    if (before.holds(s) == after.holds(s)) continue;
+    orvo_pds_pivot_rhs(factor, {s, s + 1}, after.holds(s) ? interchange::apply : interchange::undo, x);
+  }
+}
+
+}  // namespace
+
 template <class T, class I>
 void solve_between_sweeps(const solve_factor<T, I>& factor, const solve_steps& steps, range share, rhs_block<T> x) {
-  // Where one phase runs and its neighbour doesn't, x enters or leaves the call.
-  const range pivoted = overlap(share, {1, steps.diagonal_panels.last});
-  const auto hand_over = [&](bool before, bool after) {
-    if (before != after) orvo_pds_pivot_rhs(factor, pivoted, after ? interchange::apply : interchange::undo, x);
-  };
-  hand_over(steps.forward, steps.diagonal);
-  if (steps.diagonal) orvo_pds_ll_diag(factor, overlap(share, steps.diagonal_panels), x);
-  hand_over(steps.diagonal, steps.backward);
+  if (!factor.form.has_d()) return;
+  constexpr range none = {1, 1};
+  range pivoted = steps.forward ? steps.forward_panels : none;
+  if (steps.diagonal) {
+    // The forward sweep has left no fewer panels pivoted than D is for.
+    if (!steps.forward) {
+      change_order(factor, share, none, steps.diagonal_panels, x);
+      pivoted = steps.diagonal_panels;
+    }
+    orvo_pds_ll_diag(factor, overlap(share, steps.diagonal_panels), x);
+  }
+  change_order(factor, share, pivoted, steps.backward ? steps.backward_panels : none, x);
 }
 
 #define INSTANTIATE(T, I)                                                                        \

@@ -138,8 +138,12 @@ TEST(Driver, PartialSolvesGiveTheWantedRows) {
           s.iparm[pds::iparm_partial_rows] = last_rows;
           s.record.trailing_mode = trailing;
           s.record.trailing_rows = last_rows;
-          const std::vector<double> x = trailing ? s.solve_in_phases(b) : s.solve(b);
-          EXPECT_TRUE(partial == 2 ? same_vector(x, expected) : same_vector(set_head(x, 0), set_head(expected, 0)));
+          const auto wanted = [&](const std::vector<double>& x) { return partial == 2 ? x : set_head(x, 0); };
+          expected = wanted(expected);
+          if (!trailing) {
+            EXPECT_TRUE(same_vector(wanted(s.solve(b)), expected));
+          }
+          EXPECT_TRUE(same_vector(wanted(s.solve_in_phases(b)), expected));
         }
 }
 
@@ -161,14 +165,19 @@ TEST(Driver, ReportsWhatItCannotDo) {
   real_system s({.form = {factor_shape::single_pivots}, .kept = storage::blocks});
   const std::vector<double> b = s.f.random_columns(1);
   int failures = 0;
-  with_failing_allocations([&] { s.solve(b); }, [&](int64_t) { failures += s.record.solve_status; });
+  s.record.result_in_b = 1;
+  std::vector<double> x;
+  with_failing_allocations([&] { x = s.solve(b); },
+                           [&](int64_t) {
+                             failures += s.record.solve_status;
+                             EXPECT_EQ(x == b, s.record.solve_status == 1);
+                           });
   EXPECT_EQ(failures, 2);
   EXPECT_EQ(s.record.solve_status, 0);
   EXPECT_EQ(s.record.error, -1) << "a success leaves it alone";
 
   s.record.error = 0;
   s.record.mtype = 1;
-  s.record.result_in_b = 1;
   EXPECT_EQ(s.solve(b), b);
   EXPECT_EQ(s.record.solve_status, 1);
   EXPECT_EQ(s.record.error, -1);

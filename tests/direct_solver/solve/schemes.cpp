@@ -61,6 +61,10 @@ struct call {
                    ? 0
                    : 2;
     }
+    if (status == 2) {
+      EXPECT_EQ(marks[0], first_mark) << "the call can't be repeated";
+      EXPECT_TRUE(road != scheme::by_columns || marks[1] == partial);
+    }
     return status;
   }
 };
@@ -138,6 +142,15 @@ TEST(Schemes, RangesOfPanelsStopAtASchurComplement) {
         EXPECT_TRUE(same_vector(reduced, f.times(0, expected, from)));
         ASSERT_EQ((real_call{.f = f, .threads = 3, .first = first_last})(x), 0);
         ASSERT_EQ((real_call{.f = f, .threads = 3, .phase = 3, .last = first_last - 1})(x), 0);
+        EXPECT_TRUE(same_vector(x, expected));
+
+        // Each phase in two ranges
+        x = f.times(0, expected);
+        for (const int phase : {1, 2, 3})
+          for (const bool lower : {phase == 3, phase != 3}) {
+            const range part = lower ? range{first_last, f.nsuper} : range{1, first_last - 1};
+            real_call{.f = f, .threads = 3, .phase = phase, .first = int(part.first), .last = int(part.last)}(x);
+          }
         EXPECT_TRUE(same_vector(x, expected));
       }
 }
