@@ -1,4 +1,4 @@
-// What the routines of refinement share: the product with the solver's matrix, and the steps of CGS.
+// What the routines of refinement share: the product with the solver's matrix, and quotients.
 #pragma once
 
 #include <type_traits>
@@ -40,42 +40,5 @@ T quotient(T x, T y) {
     return x / y;
   }
 }
-
-/// The scalars of one column's iteration
-template <class T>
-struct orvo_pds_cgs_record {
-  T rho;  // (r, shadow)
-  T previous_rho;
-  T beta;   // rho / previous_rho
-  T alpha;  // rho / sigma
-  T last_beta, last_alpha;
-  T sigma;  // (v, shadow)
-};
-inline constexpr int64_t cgs_record_length = 7;
-
-enum orvo_pds_cgs_status : int { no_breakdown = 0, huge_beta = 1, tiny_beta = 2, huge_alpha = 3, tiny_alpha = 4 };
-
-/// The vectors of an iteration, each nrhs columns of n
-template <class T>
-struct cgs_state {
-  int64_t nrhs, n;
-  const T* r;
-  T *x, *q, *p, *v;
-  const T* shadow;
-  orvo_pds_cgs_record<T>* records;
-  int64_t threads = 1;
-};
-
-/// q = p = 0, previous_rho = 1
-template <class T>
-void cgs_start(const cgs_state<T>& state);
-
-/// The new direction p. `iteration` counts from 1.
-template <class T>
-orvo_pds_cgs_status cgs_direction(const cgs_state<T>& state, int64_t iteration);
-
-/// With v = B p: adds an update to x, and leaves it in v.
-template <class T>
-orvo_pds_cgs_status cgs_update(const cgs_state<T>& state, int64_t iteration);
 
 }  // namespace orvo::pds

@@ -40,14 +40,10 @@ class led_solve {
  private:
   void lead(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options, solver::verdict& result) {
     const solver::right_hand_sides<T> sides(nrhs * job_.scalar_rows(), b, x, options);
-    substitute(nrhs, sides.b, sides.x);
-    if (!solver::is_checked(options)) return;
-    try {
-      result = refine(nrhs, sides, options);
-    } catch (...) {
-      std::ranges::copy(sides.copy, x);  // b again, if x is in its place
-      throw;
-    }
+    sides.keep_b([&] {
+      substitute(nrhs, sides.b, sides.x);
+      if (solver::is_checked(options)) result = refine(nrhs, sides, options);
+    });
   }
 
   void help(request what) {
@@ -94,7 +90,7 @@ class led_solve {
         multiply(const_cast<T*>(x), y);  // rank 0 only sends it
       };
     }
-    return solver::refine(system, nrhs, sides.b, sides.x, solver::rules_for(job_.shape.kind, options));
+    return solver::refine(system, nrhs, sides.b, sides.x, solver::rules_for<T>(job_.shape.kind, options));
   }
 
   /// For each of x and y, on a rank that helps with the product

@@ -1,22 +1,13 @@
-// Solving with a matrix whose values have changed since it was factored.
+// The conjugate gradient squared iteration on M^-1 A x = M^-1 b, for a factor M of another matrix, or of one whose
+// pivots were raised.
 #pragma once
 
-#include "front/solver/matrix.hpp"
 #include "front/solver/refine.hpp"
 
 namespace orvo::solver {
 
-struct iteration_rules {
-  int64_t transpose_mode = 0;  // as the system's functions have it
-  int64_t max_iterations = 100;
-  double tolerance = 0;
-  bool print = false;
-};
-
-/// Solves by the conjugate gradient squared iteration, column by column, with the system's factor as preconditioner.
-/// `changed` is the system's matrix, in scalar storage. b and x are different arrays.
-template <class T, class I>
-verdict iterate(const linear_system<T>& system, checked_matrix<T, I>& changed, int64_t nrhs, const T* b, T* x,
-                const iteration_rules& rules);
+/// x = A^-1 x, roughly. Returns the number of iterations; 0 if it can't begin.
+template <class T>
+int64_t iterate(const linear_system<T>& system, int64_t max_iterations, bool print, T* x);
 
 }  // namespace orvo::solver

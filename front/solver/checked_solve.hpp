@@ -27,6 +27,18 @@ struct right_hand_sides {
     copy.assign(b, b + count);
     b = copy.data();
   }
+
+  /// Runs solve(), which may write x. If it throws, b is put back in its place.
+  template <class Solve>
+  void keep_b(Solve&& solve) const {
+    try {
+      solve();
+    } catch (...) {
+      std::ranges::copy(copy, x);
+      throw;
+    }
+  }
+
   const T* b;
   T* x;
   array<T> copy;
@@ -70,10 +82,18 @@ linear_system<T> system_of(checked_matrix<T, I>& a, array<real_of<T>>& moduli, i
   return system;
 }
 
-inline refinement_rules rules_for(orvo_solver_kind kind, const orvo_solve_options& options) {
-  refinement_rules rules;
-  if (options.max_iterations > 0) rules.max_iterations = options.max_iterations;
-  rules.definite = kind == ORVO_SOLVER_POSITIVE_DEFINITE;
+/// A raised pivot can leave x wrong with a backward error that looks well enough, so it asks for more.
+template <class T>
+refinement_rules rules_for(orvo_solver_kind kind, const orvo_solve_options& options, bool raised_pivots = false) {
+  const double eps = std::numeric_limits<real_of<T>>::epsilon();
+  refinement_rules rules = {.target = 4 * eps, .acceptable = std::pow(eps, 0.75)};
+  if (kind == ORVO_SOLVER_POSITIVE_DEFINITE) rules.target = rules.acceptable;  // Cholesky is stable
+  if (options.changed_values) {
+    if (options.tolerance > 0) rules.acceptable = std::max(options.tolerance, rules.target);
+    rules.target = rules.acceptable;
+  }
+  rules.stalled = raised_pivots ? std::max(rules.target, 100 * eps) : rules.acceptable;
+  if (options.max_iterations > 0) rules.max_corrections = rules.max_iterations = options.max_iterations;
   return rules;
 }
 

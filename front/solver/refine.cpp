@@ -1,5 +1,6 @@
-// Static pivoting factors a matrix that is only near A, and refinement makes that good:   x += M^-1 (b - A x).
-// The backward error is taken by rows, since one in norms calls a wrong x right when the rows differ in size.
+// Static pivoting factors a matrix that is only near A, and refinement makes that good:   x += M^-1 (b - A x). Where M
+// is not near enough, as with a small pivot that was raised, it stalls, and CGS finds the corrections. The backward
+// error is taken by rows, since one in norms calls a wrong x right when the rows differ in size.
 #include "front/solver/refine.hpp"
 
 #include <mutex>
@@ -7,6 +8,7 @@
 #include "core/direct_solver/vectors.hpp"
 #include "core/serv/split.hpp"
 #include "front/array.hpp"
+#include "front/solver/cgs.hpp"
 #include "services/team.hpp"
 
 namespace orvo::solver {
@@ -33,6 +35,11 @@ R largest_over_rows(int64_t n, int64_t threads, Size&& size) {
   });
   return std::isnan(largest.get()) ? std::numeric_limits<R>::infinity() : largest.get();
 }
+
+struct residual_size {
+  double backward_error;  // the largest |r| / (|A| |x| + |b|) of a row
+  double relative;        // max|r| / max|b|
+};
 
 /// The residuals of a few columns, and their sizes
 template <class T>
@@ -97,13 +104,20 @@ class refinement {
     }
 
     verdict result;
-    for (; !active.empty() && result.iterations < rules_.max_iterations; ++result.iterations)
+    const int64_t max_corrections = std::min(rules_.max_corrections, rules_.max_iterations);
+    for (; !active.empty() && result.iterations < max_corrections; ++result.iterations)
       active = improve(active, b, x, best);
 
+    const int64_t corrections = result.iterations;
     for (int64_t j = 0; j < count; ++j) {
+      const T* b_j = b + j * n_;
+      T* x_j = x + j * n_;
+      int64_t iterations = corrections;
+      const bool stalled = best[j].backward_error > rules_.stalled;
+      // After one column that can't be made accurate, the others don't change the verdict.
+      if (stalled && result.accurate) iterate_column(b_j, x_j, best[j], iterations);
       const double error = best[j].backward_error;
-      const bool accurate = error <= acceptable_error<T>() && !drifts(best[j], b + j * n_, x + j * n_);
-      result.include({accurate, 0, error});
+      result.include({error <= rules_.acceptable && !drifts(best[j], b_j, x_j, stalled), iterations, error});
     }
     return result;
   }
@@ -112,8 +126,7 @@ class refinement {
   static constexpr double eps = residuals<T>::eps;
 
   bool unfinished(residual_size size) const {
-    const double target = rules_.definite ? acceptable_error<T>() : 4 * eps;
-    return std::isfinite(size.backward_error) && size.backward_error > target;
+    return std::isfinite(size.backward_error) && size.backward_error > rules_.target;
   }
 
   /// Column j, whose residual is in place k, goes on.
@@ -145,14 +158,37 @@ class refinement {
     return next;
   }
 
+  /// Goes on with one column, whose corrections now come from the iteration. It starts anew from each x, as long as
+  /// that helps within two attempts.
+  void iterate_column(const T* b, T* x, residual_size& best, int64_t& iterations) {
+    array<T> next(x, x + n_);
+    r_.multiply(1, x);
+    r_.measure(0, b);
+    for (int failures = 0; failures < 2 && unfinished(best) && iterations < rules_.max_iterations;) {
+      T* correction = r_.column(0);
+      const int64_t taken = iterate(system_, rules_.max_iterations - iterations, rules_.print, correction);
+      if (taken == 0) return;
+      iterations += taken;
+      for (int64_t i = 0; i < n_; ++i) next[i] += correction[i];
+      r_.multiply(1, next.data());
+      const residual_size size = r_.measure(0, b);
+      failures = size.backward_error <= best.backward_error / 2 ? 0 : failures + 1;
+      if (!(size.backward_error < best.backward_error)) continue;
+      best = size;
+      std::copy_n(next.data(), n_, x);
+    }
+  }
+
   /// A singular system without a solution can have a tiny backward error, thanks to a huge x. Its residual stays large,
-  /// and every further correction is as huge again.
-  bool drifts(residual_size size, const T* b, const T* x) {
+  /// and every further correction is as huge again. The iteration may leap so far that none is.
+  bool drifts(residual_size size, const T* b, const T* x, bool iterated) {
+    constexpr double large = 0.1;
     if (size.relative <= std::sqrt(eps)) return false;
+    if (iterated && size.relative > large) return true;
     r_.multiply(1, x);
     r_.measure(0, b);
     system_.solve(1, r_.column(0), r_.column(0));
-    return largest_modulus(n_, r_.column(0), system_.threads) > largest_modulus(n_, x, system_.threads) / 10;
+    return largest_modulus(n_, r_.column(0), system_.threads) > large * largest_modulus(n_, x, system_.threads);
   }
 
   const linear_system<T>& system_;
@@ -170,13 +206,6 @@ real_of<T> largest_modulus(int64_t n, const T* x, int64_t threads) {
 }
 
 template <class T>
-residual_size measure_residual(const linear_system<T>& system, const T* b, const T* x) {
-  residuals<T> r(system, 1);
-  r.multiply(1, x);
-  return r.measure(0, b);
-}
-
-template <class T>
 verdict refine(const linear_system<T>& system, int64_t nrhs, const T* b, T* x, const refinement_rules& rules) {
   refinement<T> work(system, rules, std::min(nrhs, rules.most_columns));
   verdict result;
@@ -186,9 +215,8 @@ verdict refine(const linear_system<T>& system, int64_t nrhs, const T* b, T* x, c
   return result;
 }
 
-#define INSTANTIATE(p, T)                                                               \
-  template real_of<T> largest_modulus(int64_t, const T*, int64_t);                      \
-  template residual_size measure_residual(const linear_system<T>&, const T*, const T*); \
+#define INSTANTIATE(p, T)                                          \
+  template real_of<T> largest_modulus(int64_t, const T*, int64_t); \
   template verdict refine(const linear_system<T>&, int64_t, const T*, T*, const refinement_rules&);
 ORVO_FOR_EACH_PRECISION(INSTANTIATE)
 

@@ -15,19 +15,17 @@ struct linear_system {
   int64_t threads = 1;
   std::function<void(int64_t nrhs, const T* x, T* y)> multiply;                           // y = A x
   std::function<void(int64_t nrhs, const real_of<T>* x, real_of<T>* y)> multiply_moduli;  // y = |A| x
-  std::function<void(int64_t nrhs, const T* b, T* x)> solve;  // with the factor; b and x are one array
+  std::function<void(int64_t nrhs, const T* b, T* x)> solve;  // with the factor; b and x may be one array
 };
 
-/// eps^(3/4): a solution with a larger backward error is inaccurate.
-template <class T>
-double acceptable_error() {
-  return std::pow(double{std::numeric_limits<real_of<T>>::epsilon()}, 0.75);
-}
-
 struct refinement_rules {
-  int64_t max_iterations = 10;
-  bool definite = false;      // Cholesky is stable, so an acceptable error is left as it is
-  int64_t most_columns = 64;  // at a time; each takes 2 n values and 2 n reals of work space
+  double target = 0;      // a column with a smaller backward error is left as it is
+  double stalled = 0;     // with a larger one after the corrections, it is iterated
+  double acceptable = 0;  // with a larger one at the end, it is inaccurate
+  int64_t max_corrections = 10;
+  int64_t max_iterations = 100;  // with the corrections
+  bool print = false;            // the iterations
+  int64_t most_columns = 64;     // at a time; each takes 2 n values and 2 n reals of work space
 };
 
 /// Of the worst column
@@ -43,19 +41,10 @@ struct verdict {
   }
 };
 
-/// Improves x, which the factor has given for b, until its backward error is that of rounding or no longer halves, and
-/// keeps the best. b and x are different arrays.
+/// Improves x, which the factor has given for b, and keeps the best: by corrections with the factor while they halve
+/// the backward error, then by an iteration if x is still inaccurate. b and x are different arrays.
 template <class T>
 verdict refine(const linear_system<T>& system, int64_t nrhs, const T* b, T* x, const refinement_rules& rules);
-
-struct residual_size {
-  double backward_error;  // the largest |r| / (|A| |x| + |b|) of a row
-  double relative;        // max|r| / max|b|
-};
-
-/// Of one column; both are infinite if x is not finite.
-template <class T>
-residual_size measure_residual(const linear_system<T>& system, const T* b, const T* x);
 
 /// The largest modulus; infinite if a value is not finite
 template <class T>

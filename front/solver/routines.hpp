@@ -21,15 +21,11 @@ struct routines;
   struct routines<R, I> {                                             \
     ORVO_SOLVER_SCHEMES(copy, real)                                   \
     static constexpr auto product = orvo_pds_##copy##amuxy_zovuvod;   \
-    static constexpr auto cgs_i = orvo_pds_##copy##cgs_i;             \
-    static constexpr auto cgs_a = orvo_pds_##copy##cgs_a;             \
-    static constexpr auto cgs_b = orvo_pds_##copy##cgs_b;             \
   };                                                                  \
   template <>                                                         \
   struct routines<C, I> {                                             \
     ORVO_SOLVER_SCHEMES(copy, cmplx)                                  \
     static constexpr auto product = orvo_pds_##copy##c_amuxy_zovuvod; \
-    static constexpr auto cgs = orvo_pds_##copy##c_pre_cgs_zovuvod;   \
   };
 ORVO_PDS_FOR_EACH_COPY(ORVO_SOLVER_ROUTINES)
 #undef ORVO_SOLVER_ROUTINES

@@ -3,7 +3,6 @@
 
 #include "core/direct_solver/panel_map.hpp"
 #include "core/serv/heap.hpp"
-#include "front/solver/cgs.hpp"
 #include "front/solver/checked_solve.hpp"
 #include "front/solver/disk/disk_factor.hpp"
 #include "front/solver/factoring.hpp"
@@ -62,22 +61,17 @@ class typed_solver final : public orvo_solver {
     require(factored_, ORVO_SOLVER_NOT_FACTORED);
     if (nrhs == 0 || rows() == 0) return;
     const scoped_budget budget(problem_.options.threads);
-    const right_hand_sides<T> sides(nrhs * rows(), b, x, options);
-    if (!options.changed_values) store_->solve(nrhs, sides.b, sides.x, options);
-    improve(nrhs, sides, options);
+    solve_and_check(nrhs, b, x, options, [&](const T* from, T* to) { store_->solve(nrhs, from, to, options); });
   }
 
   void factor_and_solve(const void* values, const void* b, void* x, const orvo_solve_options& options) override {
     factored_ = false;
     check_solve(1, b, x, options);
-    if (options.changed_values || rows() == 0) {
-      factor(values);
-      return solve(1, b, x, options);
-    }
+    if (rows() == 0) return factor(values);
     const scoped_budget budget(problem_.options.threads);
-    const right_hand_sides<T> sides(rows(), b, x, options);
-    factor_with(values, [&](R threshold) { return store_->factor_and_solve(threshold, sides.b, sides.x, options); });
-    improve(1, sides, options);
+    solve_and_check(1, b, x, options, [&](const T* from, T* to) {
+      factor_with(values, [&](R threshold) { return store_->factor_and_solve(threshold, from, to, options); });
+    });
   }
 
   void get_schur(void* complement) const override {
@@ -155,32 +149,29 @@ class typed_solver final : public orvo_solver {
     statistics_.backward_error = -1;
   }
 
-  linear_system<T> system_for(checked_matrix<T, I>& a, array<R>& moduli, const orvo_solve_options& options) {
-    return system_of(a, moduli, options.operation, problem_.options.threads,
-                     [this, &options](int64_t nrhs, const T* b, T* x) { store_->solve(nrhs, b, x, options); });
-  }
+  /// substitute(b, x) solves with the factor; then x is made good against the factored values, or the changed ones.
+  template <class Substitute>
+  void solve_and_check(int64_t nrhs, const void* b, void* x, const orvo_solve_options& options,
+                       Substitute&& substitute) {
+    const right_hand_sides<T> sides(nrhs * rows(), b, x, options);
+    std::optional<checked_matrix<T, I>> changed;
+    array<R> changed_moduli;
+    if (options.changed_values)
+      changed.emplace(problem_.matrix).set_values(static_cast<const T*>(options.changed_values));
 
-  verdict refine_solution(int64_t nrhs, const right_hand_sides<T>& sides, const orvo_solve_options& options) {
-    const refinement_rules rules = rules_for(problem_.matrix.kind, options);
-    return refine(system_for(problem_.matrix, moduli_, options), nrhs, sides.b, sides.x, rules);
-  }
-
-  verdict solve_changed(int64_t nrhs, const right_hand_sides<T>& sides, const orvo_solve_options& options) {
-    checked_matrix<T, I> changed = problem_.matrix;
-    changed.set_values(static_cast<const T*>(options.changed_values));
-    array<R> moduli;
-    iteration_rules rules;
-    rules.transpose_mode = options.operation;
-    if (options.max_iterations > 0) rules.max_iterations = options.max_iterations;
-    rules.tolerance = options.tolerance > 0 ? options.tolerance : acceptable_error<T>();
-    rules.print = problem_.options.print_progress != 0;
-    return iterate(system_for(changed, moduli, options), changed, nrhs, sides.b, sides.x, rules);
-  }
-
-  void improve(int64_t nrhs, const right_hand_sides<T>& sides, const orvo_solve_options& options) {
+    verdict result;
+    sides.keep_b([&] {
+      substitute(sides.b, sides.x);
+      if (!is_checked(options)) return;
+      const linear_system<T> system =
+          system_of(changed ? *changed : problem_.matrix, changed ? changed_moduli : moduli_, options.operation,
+                    problem_.options.threads,
+                    [&](int64_t count, const T* from, T* to) { store_->solve(count, from, to, options); });
+      refinement_rules rules = rules_for<T>(problem_.matrix.kind, options, statistics_.perturbed_pivots > 0);
+      rules.print = problem_.options.print_progress != 0;
+      result = refine(system, nrhs, sides.b, sides.x, rules);
+    });
     if (!is_checked(options)) return;
-    const verdict result =
-        options.changed_values ? solve_changed(nrhs, sides, options) : refine_solution(nrhs, sides, options);
     statistics_.iterations = result.iterations;
     statistics_.backward_error = result.backward_error;
     require(result.accurate, ORVO_SOLVER_INACCURATE);

@@ -11,7 +11,7 @@ ORVO_BEGIN_DECLS
 typedef struct orvo_solver orvo_solver;
 
 typedef enum {
-  ORVO_SOLVER_OK,
+  ORVO_SOLVER_OK, /* also of factoring a matrix that may be singular: see perturbed_pivots */
   ORVO_SOLVER_BAD_ARGUMENT,
   ORVO_SOLVER_BAD_MATRIX,    /* indices out of range, unsorted or in the wrong triangle; values not finite. The text
                               * below names the row. */
@@ -20,8 +20,10 @@ typedef enum {
   ORVO_SOLVER_NO_MEMORY,
   ORVO_SOLVER_TOO_LARGE, /* for the width of the indices */
   ORVO_SOLVER_NOT_POSITIVE_DEFINITE,
-  ORVO_SOLVER_SINGULAR,
-  ORVO_SOLVER_INACCURATE,       /* x holds the best that refinement or the iteration reached */
+  ORVO_SOLVER_SINGULAR, /* a pivot is 0, and small_pivot forbids to raise it */
+  /* x holds the best that was reached. With perturbed_pivots the matrix may be singular; if it should not be, factor
+   * with a small_pivot of 1e-13 (single precision: 1e-6), or below 0. */
+  ORVO_SOLVER_INACCURATE,
   ORVO_SOLVER_STOPPED,          /* by the progress function */
   ORVO_SOLVER_DISK_ERROR,       /* from factoring on, also for a bad directory; see system_error */
   ORVO_SOLVER_BUDGET_TOO_SMALL, /* from factoring; see least_memory_bytes in the statistics */
@@ -102,19 +104,21 @@ typedef struct {
   orvo_solver_sweeps sweeps;
   int b_in_last_rows; /* b is 0 elsewhere */
   int x_in_last_rows; /* the rest of x is not wanted, and undefined afterwards */
-  /* Of refinement (0: up to 10; < 0: none, and x is not checked), or with changed_values (0: 100) */
+  /* The most corrections to x. 0: up to 10 with the factor, and where these don't help, up to 100 with those of CGS
+   * iterations; below 0: none, and x is not checked */
   int max_iterations;
-  const void* changed_values; /* solve with these values instead, iterating (CGS) with the factor at hand */
-  double tolerance;           /* of that iteration; 0: eps^(3/4) */
+  const void* changed_values; /* solve with these values instead, correcting what the factor at hand gives */
+  double tolerance;           /* the backward error that is then good enough; 0: eps^(3/4) */
 } orvo_solve_options;
 
 typedef struct {
   /* As stored, in L and U. Known from the analysis on: a factor in memory takes little more than so many values. */
   int64_t factor_entries, panels;
   double factor_flops;
-  int64_t perturbed_pivots, positive_pivots, negative_pivots; /* inertia of a Hermitian A; unsure with perturbed ones */
-  int64_t failed_row;                                         /* from 0, where A proved not definite; else -1 */
-  int64_t iterations;                                         /* of the last solve */
+  int64_t perturbed_pivots;                 /* so many were raised; above 0, A may be singular */
+  int64_t positive_pivots, negative_pivots; /* inertia of a Hermitian A; unsure with perturbed ones */
+  int64_t failed_row;                       /* from 0, where A proved not definite; else -1 */
+  int64_t iterations;                       /* of the last solve */
   /* Of it, the largest |b - A x| / (|A| (|x| + 100 eps max|x|) + |b|) of a row; -1 if not measured */
   double backward_error;
   int64_t bytes_read, bytes_written; /* of a factor on disk, since its last factorization began */
@@ -127,8 +131,9 @@ ORVO_API orvo_solver_status orvo_solver_analyse(const orvo_solver_matrix* a, con
                                                 orvo_solver** solver);
 /* values: in the pattern that was analysed. After a failure there is no factor, and the call may be repeated. */
 ORVO_API orvo_solver_status orvo_solver_factor(orvo_solver* solver, const void* values);
-/* b and x: nrhs columns, one after the other; they may be the same array. After DISK_ERROR the call may be repeated;
- * it gives NOT_FACTORED if the device has lost a part of the factor. */
+/* b and x: nrhs columns, one after the other; they may be the same array. After a failure other than INACCURATE that
+ * array holds b again, unless several columns were to be solved without a check. After DISK_ERROR the call may be
+ * repeated; it gives NOT_FACTORED if the device has lost a part of the factor. */
 ORVO_API orvo_solver_status orvo_solver_solve(orvo_solver* solver, int64_t nrhs, const void* b, void* x,
                                               const orvo_solve_options* options);
 /* Both for one right-hand side; a factor on disk is read once less. */

@@ -60,6 +60,15 @@ struct test_matrix {
     }
   }
 
+  /// Of a general matrix without blocks
+  void uncouple(int i, int j) {
+    for (const auto& [row, column] : {std::pair(i, j), {j, i}}) {
+      dense[row * order + column] = 0;
+      for (int p = lists.start[row] - 1; p < lists.start[row + 1] - 1; ++p)
+        if (lists.index[p] == column + 1) values[p] = 0;
+    }
+  }
+
   std::vector<T> times(const std::vector<T>& x, int mode = 0) const {
     std::vector<T> y(x.size());
     for (size_t k = 0; k < y.size(); ++k) {
@@ -230,6 +239,19 @@ TYPED_TEST(refinement, complex_cgs_converges) {
   EXPECT_EQ(cgs.run(), std::tuple(0, 0, 0));
   expect_near(cgs.a.times(cgs.x, 2), cgs.b, 10 * cgs.tolerance);
   EXPECT_EQ(cgs.shadow, cgs.x);
+}
+
+TYPED_TEST(refinement, complex_cgs_leaves_out_solved_columns) {
+  // Column 1 is zero, or solved by the first step: its unknown isn't coupled, and its size is a power of 2.
+  for (const int entry : {0, 4}) {
+    iteration<TypeParam> cgs;
+    const int n = cgs.a.order;
+    for (int i = 1; i < n; ++i) cgs.a.uncouple(0, i);
+    std::fill_n(cgs.b.begin(), n, 0);
+    cgs.b[0] = entry;
+    EXPECT_EQ(cgs.run(), std::tuple(0, 0, 0)) << entry;
+    expect_near(cgs.a.times(cgs.x, 2), cgs.b, 10 * cgs.tolerance);
+  }
 }
 
 TYPED_TEST(refinement, complex_cgs_tells_why_it_gave_up) {

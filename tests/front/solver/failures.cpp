@@ -133,7 +133,6 @@ TEST_P(Failures, EveryAllocation) {
   }
 }
 
-/// The complex iteration runs in the layer, which calls back for each solve.
 TEST_P(Failures, EveryAllocationOfASolveWithChangedValues) {
   using T = std::complex<double>;
   sparse_system<T> a = dominant_grid<T>(ORVO_SOLVER_GENERAL, 3);
@@ -146,9 +145,12 @@ TEST_P(Failures, EveryAllocationOfASolveWithChangedValues) {
   const std::vector<T> b = random_values<T>(a.n());
   std::vector<T> x;
   orvo_solver_status status = solver.solve(b, x, 1, options);  // what the solver keeps, it takes here
-  with_failing_allocations([&] { status = solver.solve(b, x, 1, options); },
+  with_failing_allocations([&] { status = solver.solve(x = b, x, 1, options); },
                            [&](int64_t n) {
-                             if (status == ORVO_SOLVER_NO_MEMORY) return;
+                             if (status == ORVO_SOLVER_NO_MEMORY) {
+                               ASSERT_EQ(x, b) << n;
+                               return;
+                             }
                              ASSERT_EQ(status, ORVO_SOLVER_OK) << n;
                              EXPECT_LT(a.backward_error(b, x), 1e5) << n;
                            });

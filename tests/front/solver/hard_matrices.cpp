@@ -162,6 +162,42 @@ TYPED_TEST(HardMatrices, BlocksAndMergedRows) {
   }
 }
 
+TYPED_TEST(HardMatrices, NetworkWithHardlyAnyGround) {
+  using T = TypeParam;
+  // The last pivot is small but sound, and raised all the same. Without any ground the matrix is singular.
+  constexpr int64_t side = 8;
+  for (const orvo_solver_kind kind : {ORVO_SOLVER_GENERAL, ORVO_SOLVER_SYMMETRIC})
+    for (const real_of<T> ground : {std::pow(epsilon<T>, real_of<T>(0.65)), real_of<T>(0)}) {
+      sparse_system<T> a(kind, side * side * side);
+      a.set(0, 0, ground);
+      for (int64_t i = 0; i < a.n(); ++i)
+        for (const int64_t step : {int64_t{1}, side, side * side}) {
+          if (i / step % side == side - 1) continue;
+          a.set(i, i + step, -1);
+          a.set(i + step, i, -1);
+          for (const int64_t k : {i, i + step}) a.set(k, k, a.at(k, k) + T(1));
+        }
+      const caller_matrix<T> stored(a);
+      orvo_solve_options changed = {};
+      changed.changed_values = stored.values.data();
+      changed.tolerance = most_eps * epsilon<T>;
+      for (const int threads : {1, 2, 4}) {
+        SCOPED_TRACE(::testing::Message() << "kind " << kind << ", ground " << ground << ", threads " << threads);
+        orvo_solver_options options = {};
+        options.threads = threads;
+        const solver_handle solver(stored.description(), options);
+        ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+        EXPECT_EQ(solver.statistics().perturbed_pivots, 1);
+        for (const orvo_solve_options& how : {orvo_solve_options{}, changed}) {
+          EXPECT_TRUE(solved(solver, a, 1, how));
+          if (ground != 0) continue;
+          std::vector<T> x;
+          EXPECT_EQ(solver.solve(random_values<T>(a.n()), x, 1, how), ORVO_SOLVER_INACCURATE);
+        }
+      }
+    }
+}
+
 TYPED_TEST(HardMatrices, NoSolutionIsNeverOk) {
   using T = TypeParam;
   // Two rows that are the same, or only so in exact arithmetic, with different right-hand sides
