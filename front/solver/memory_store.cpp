@@ -5,11 +5,20 @@
 
 #include "core/direct_solver/kernels/pivots.hpp"
 #include "front/solver/factoring.hpp"
+#include "front/solver/options.hpp"
 #include "front/solver/pivot_scales.hpp"
 #include "front/solver/routines.hpp"
 
 namespace orvo::solver {
 namespace {
+
+/// The tree levels take the whole budget, whatever they are handed.
+template <class T, class I>
+int64_t factoring_threads(const problem<T, I>& p) {
+  constexpr double flops_a_thread = 8e6;
+  if (p.options.scheme == ORVO_SOLVER_TREE_LEVELS) return p.options.threads;
+  return deserved_threads(p.options.threads, p.plan.factor_flops, flops_a_thread);
+}
 
 /// The scalar arguments of the schemes, in the width of the indices
 template <class T, class I>
@@ -20,7 +29,7 @@ struct scheme_switches {
 
   explicit scheme_switches(const problem<T, I>& p) {
     const pds::factor_form form = p.form();
-    threads = p.options.threads;
+    threads = static_cast<I>(factoring_threads(p));
     n = static_cast<I>(p.plan.n);
     num_supernodes = static_cast<I>(p.plan.num_supernodes);
     block_size = static_cast<I>(scheme_block_size(p.plan));

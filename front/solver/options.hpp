@@ -1,6 +1,7 @@
 // What a caller asks for, checked and put into effect. The cluster solver shares this with the single machine's.
 #pragma once
 
+#include <algorithm>
 #include <cstring>
 
 #include "orvo/serv.h"
@@ -36,6 +37,12 @@ void with_types(const orvo_solver_matrix& a, Run&& run) {
     with_index(int32_t{});
   else
     with_index(int64_t{});
+}
+
+/// As many of the threads as have `share` of the work each; all of them if the counts are fixed.
+inline int64_t deserved_threads(int64_t threads, double work, double share) {
+  if (!orvo_serv_get_dynamic()) return threads;
+  return static_cast<int64_t>(std::clamp(work / share, 1.0, static_cast<double>(threads)));
 }
 
 /// The calling thread's budget for the span of one call: several routines of the layer size their teams by it.

@@ -13,9 +13,10 @@ namespace orvo::solver {
 namespace {
 
 template <class T, class I>
-analysis_parameters<I> parameters_for(const orvo_solver_options& options) {
+analysis_parameters<I> parameters_for(const checked_matrix<T, I>& a, const orvo_solver_options& options) {
+  constexpr double entries_a_thread = 10000;
   analysis_parameters<I> parameters;
-  parameters.threads = options.threads;
+  parameters.threads = deserved_threads(options.threads, a.rows.entries(), entries_a_thread);
   parameters.domains = std::min<int64_t>(std::bit_floor(static_cast<unsigned>(options.threads)), pds::most_leaves);
   parameters.matching = !options.no_matching;
   parameters.last_rows = {options.last_rows, static_cast<size_t>(options.last_count)};
@@ -37,7 +38,9 @@ class typed_solver final : public orvo_solver {
 
   typed_solver(const orvo_solver_matrix& a, const orvo_solver_options& options)
       : problem_{options, checked_matrix<T, I>(a, options.merge_percent), {}, {}} {
-    problem_.plan = analyse(problem_.matrix, parameters_for<T, I>(options), problem_.scales);
+    const analysis_parameters<I> parameters = parameters_for(problem_.matrix, options);
+    const scoped_budget budget(parameters.threads);
+    problem_.plan = analyse(problem_.matrix, parameters, problem_.scales);
     store_ = make_store(problem_);
     problem_.options.last_rows = nullptr;
     problem_.options.directory = nullptr;

@@ -4,6 +4,7 @@
 //   by block    gather, the threads share the columns, scatter
 //   by level    column after column: gather, groups of threads on the levels of the tree, scatter
 #include "front/solver/memory_store.hpp"
+#include "front/solver/options.hpp"
 #include "front/solver/solve_request.hpp"
 
 namespace orvo::solver {
@@ -35,8 +36,15 @@ class memory_solve {
     // Who names a scheme gets the solver's threads for it, however small the factor.
     int64_t threads = request_.record.solve_threads;
     if (sweeps == ORVO_SOLVER_FASTEST) {
+      constexpr double entries_a_thread = 100000;
+      const double entries = static_cast<double>(analysed_.l_size + analysed_.u_size);
+      if (deserved_threads(threads, entries, entries_a_thread) < analysed_.dist_threads) {
+        request_.plan.tree_usable = false;
+        request_.record.solve_threads = 1;
+      }
       sweeps = fastest_sweeps<T>(request_.plan, analysed_.dist_threads, nrhs);
-      threads = request_.plan.threads;
+      threads = deserved_threads(threads, entries * nrhs, entries_a_thread);
+      if (sweeps == ORVO_SOLVER_BY_BLOCK) request_.plan.threads = threads;
     }
     if (sweeps == ORVO_SOLVER_BY_BLOCK) return by_block(threads, nrhs, b, x);
     const int64_t n = analysed_.scalar_rows;

@@ -65,7 +65,7 @@ typedef enum {
 } orvo_solver_last_rows;
 
 typedef struct {
-  int threads; /* 0: the budget of ORVO_DOMAIN_ZOVUVOD (orvo/serv.h) at the analysis */
+  int threads; /* small systems take fewer; 0: the budget of ORVO_DOMAIN_ZOVUVOD (orvo/serv.h) at the analysis */
   orvo_solver_scheme scheme;
   int no_matching;    /* don't permute and scale large entries towards the diagonal */
   int single_pivots;  /* no 2 x 2 pivots */

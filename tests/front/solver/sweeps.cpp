@@ -1,5 +1,6 @@
 // The four ways of sweeping, on factored grids and without refinement.
 #include "front/solver/memory_store.hpp"
+#include "front/solver/options.hpp"
 #include "tests/support/settings.hpp"
 #include "tests/support/solver/grid_matrix.hpp"
 #include "tests/support/solver/made_up_factor.hpp"
@@ -157,6 +158,15 @@ TEST(Sweeps, LastRows) {
             EXPECT_TRUE(same_vector(wanted(f.solve_in_steps(given, how)), expected));
         }
     }
+}
+
+TEST(Sweeps, ThreadsFollowTheWork) {
+  const with_threads budget(8, true);
+  EXPECT_EQ(solver::deserved_threads(8, 1e3, 1e6), 1);
+  EXPECT_EQ(solver::deserved_threads(8, 3.5e6, 1e6), 3);
+  EXPECT_EQ(solver::deserved_threads(8, 1e30, 1e6), 8);
+  const with_threads fixed(8);
+  EXPECT_EQ(solver::deserved_threads(8, 1e3, 1e6), 8);
 }
 
 TEST(Sweeps, LackOfMemoryLeavesTheFactorGood) {
