@@ -8,7 +8,7 @@ namespace orvo::solver {
 template <class T>
 int64_t iterate(const linear_system<T>& system, int64_t max_iterations, bool print, T* x) {
   using R = real_of<T>;
-  const int64_t n = system.n, threads = system.threads;
+  const int64_t n = system.n, threads = row_threads(n, system.threads);
   system.solve(1, x, x);
   const R largest = largest_modulus(n, x, threads);
   if (!std::isnormal(largest)) return 0;

@@ -14,12 +14,10 @@
 namespace orvo::solver {
 namespace {
 
-/// Runs body(range of rows) on a team, unless there are too few rows for one.
+/// Runs body(range of rows) on a team.
 template <class Body>
 void over_rows(int64_t n, int64_t threads, Body&& body) {
-  constexpr int64_t rows_per_thread = 4096;
-  run_team(std::min(threads, n / rows_per_thread),
-           [&](int64_t t, int64_t team) { body(split_remainder_first(n, team, t)); });
+  run_team(row_threads(n, threads), [&](int64_t t, int64_t team) { body(split_remainder_first(n, team, t)); });
 }
 
 /// The largest size(i) of n rows, a NaN counting as infinite

@@ -1,6 +1,7 @@
 // Iterative refinement, and the verdict on a solution. It knows the matrix and its factor only as functions.
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <limits>
 
@@ -45,6 +46,12 @@ struct verdict {
 /// the backward error, then by an iteration if x is still inaccurate. b and x are different arrays.
 template <class T>
 verdict refine(const linear_system<T>& system, int64_t nrhs, const T* b, T* x, const refinement_rules& rules);
+
+/// The threads for a loop over n rows, which are too few for most teams
+constexpr int64_t row_threads(int64_t n, int64_t threads) {
+  constexpr int64_t rows_per_thread = 4096;
+  return std::clamp<int64_t>(n / rows_per_thread, 1, threads);
+}
 
 /// The largest modulus; infinite if a value is not finite
 template <class T>
