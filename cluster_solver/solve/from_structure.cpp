@@ -27,11 +27,10 @@ int32_t solve_on_one_process(const structure<I>& s, pds::solve_factor<T, I> fact
   factor.work_rows = most_rows_below(factor.layout.structure, factor.panels());
   bool solved;
   if (which == columns::all)
-    solved = pds::orvo_pds_blkslv_ll(factor, pds::solve_steps_of(s.solve_part, factor.panels()), threads, marks, x);
+    solved = pds::solve_by_columns(factor, pds::solve_steps_of(s.solve_part, factor.panels()), threads, marks, x);
   else
     solved = is_leaf_count(s.num_domains) &&
-             pds::orvo_pds_blkslv_omp_zep(factor, s.solve_part, {s.num_domains, s.domain_bounds, s.panel_bounds}, marks,
-                                          x.x);
+             pds::solve_by_levels(factor, s.solve_part, {s.num_domains, s.domain_bounds, s.panel_bounds}, marks, x.x);
   return solved ? 0 : no_memory;
 }
 

@@ -42,8 +42,8 @@ bool solve_shared_column(const solve_factor<T, I>& factor, const solve_steps& st
 }  // namespace
 
 template <class T, class I>
-bool orvo_pds_blkslv_ll(const solve_factor<T, I>& factor, const solve_steps& steps, int64_t threads, I* marks,
-                        rhs_block<T> x) {
+bool solve_by_columns(const solve_factor<T, I>& factor, const solve_steps& steps, int64_t threads, I* marks,
+                      rhs_block<T> x) {
   std::fill_n(marks, factor.panels().size(), I{unsolved_mark});
   if (x.nrhs < 1) return true;
   const int64_t team = columns_team(threads, x.nrhs);
@@ -52,7 +52,7 @@ bool orvo_pds_blkslv_ll(const solve_factor<T, I>& factor, const solve_steps& ste
 }
 
 #define INSTANTIATE(T, I) \
-  template bool orvo_pds_blkslv_ll(const solve_factor<T, I>&, const solve_steps&, int64_t, I*, rhs_block<T>);
+  template bool solve_by_columns(const solve_factor<T, I>&, const solve_steps&, int64_t, I*, rhs_block<T>);
 ORVO_PDS_FOR_EACH_TYPE(INSTANTIATE)
 
 namespace {
@@ -64,7 +64,7 @@ int columns_entry(const solve_factor<T, I>& factor, int64_t threads, int64_t nrh
   const I one_thread = marks[0], partial = marks[1];
   if (nrhs == 1 && one_thread == 1) threads = 1;
   const solve_steps steps = solve_steps_of(phase, forward_with_diagonal, partial, panels, factor.panels());
-  const bool solved = orvo_pds_blkslv_ll(factor, steps, threads, marks, {x, factor.scalar_rows(), nrhs});
+  const bool solved = solve_by_columns(factor, steps, threads, marks, {x, factor.scalar_rows(), nrhs});
   if (!solved) {  // the call may be repeated
     marks[0] = one_thread;
     marks[1] = partial;

@@ -7,8 +7,7 @@
 namespace orvo::pds {
 
 template <class T, class I>
-bool orvo_pds_blkslv_omp_zep(const solve_factor<T, I>& factor, int64_t phase, const solve_tree<I>& tree, I* marks,
-                             T* x) {
+bool solve_by_levels(const solve_factor<T, I>& factor, int64_t phase, const solve_tree<I>& tree, I* marks, T* x) {
   const levels_team team = plan_levels(tree.leaves, orvo_serv_get_max_threads());
   group_tree groups(tree, team.workers_per_leaf);
   return solve_on_tree(
@@ -18,7 +17,7 @@ bool orvo_pds_blkslv_omp_zep(const solve_factor<T, I>& factor, int64_t phase, co
 }
 
 #define INSTANTIATE(T, I) \
-  template bool orvo_pds_blkslv_omp_zep(const solve_factor<T, I>&, int64_t, const solve_tree<I>&, I*, T*);
+  template bool solve_by_levels(const solve_factor<T, I>&, int64_t, const solve_tree<I>&, I*, T*);
 ORVO_PDS_FOR_EACH_TYPE(INSTANTIATE)
 
 namespace {
@@ -28,7 +27,7 @@ int levels_entry(const solve_factor<T, I>& factor, int64_t phase, solve_tree<I> 
   constexpr I own_map = 777;  // in the first mark: the caller brings the map, which otherwise stands in the table
   const I first_mark = marks[0];
   if (first_mark != own_map) tree.panel_bounds = tree.table + panel_bounds_offset;
-  const bool solved = orvo_pds_blkslv_omp_zep(factor, phase, tree, marks, x);
+  const bool solved = solve_by_levels(factor, phase, tree, marks, x);
   if (!solved) marks[0] = first_mark;  // the call may be repeated
   return scheme_status(solved);
 }

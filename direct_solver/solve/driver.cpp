@@ -63,7 +63,7 @@ bool substitute(const solve_factor<T, I>& factor, const driver_plan& plan, int64
                 rhs_block<T> x) {
   if constexpr (!is_complex<T>) {
     if (plan.tree_usable && x.nrhs == 1)
-      return orvo_pds_blkslv_tl(factor, plan.phase, {leaves, tree, tree + panel_bounds_offset}, marks, x.x);
+      return solve_with_look_ahead(factor, plan.phase, {leaves, tree, tree + panel_bounds_offset}, marks, x.x);
   }
   solve_worker<T> memory;
   if (!memory.allocate(factor, std::max<int64_t>(x.nrhs, 0))) return false;

@@ -74,7 +74,7 @@ void descend(const solve_factor<T, I>& factor, group_tree& tree, int64_t thread,
 }  // namespace
 
 template <class T, class I>
-bool orvo_pds_blkslv_tl(const solve_factor<T, I>& factor, int64_t phase, const solve_tree<I>& tree, I* marks, T* x) {
+bool solve_with_look_ahead(const solve_factor<T, I>& factor, int64_t phase, const solve_tree<I>& tree, I* marks, T* x) {
   group_tree groups(tree, 1);
   const rhs_block<T> column = {x, factor.scalar_rows(), 1};
   return solve_on_tree(
@@ -86,7 +86,7 @@ bool orvo_pds_blkslv_tl(const solve_factor<T, I>& factor, int64_t phase, const s
 }
 
 #define INSTANTIATE(T, I) \
-  template bool orvo_pds_blkslv_tl(const solve_factor<T, I>&, int64_t, const solve_tree<I>&, I*, T*);
+  template bool solve_with_look_ahead(const solve_factor<T, I>&, int64_t, const solve_tree<I>&, I*, T*);
 INSTANTIATE(float, int32_t)
 INSTANTIATE(float, int64_t)
 INSTANTIATE(double, int32_t)

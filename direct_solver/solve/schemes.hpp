@@ -13,8 +13,8 @@ constexpr int64_t columns_team(int64_t threads, int64_t nrhs) {
 
 /// Each thread solves its own columns. A single column goes through the panel queue, and back on one thread.
 template <class T, class I>
-bool orvo_pds_blkslv_ll(const solve_factor<T, I>& factor, const solve_steps& steps, int64_t threads, I* marks,
-                        rhs_block<T> x);
+bool solve_by_columns(const solve_factor<T, I>& factor, const solve_steps& steps, int64_t threads, I* marks,
+                      rhs_block<T> x);
 
 /// The tree table, of `leaves` leaves, and the map that gives each thread its leaf
 template <class I>
@@ -40,11 +40,10 @@ constexpr levels_team plan_levels(int64_t leaves, int64_t budget) {
 
 /// One column, by groups of threads that climb the tree together; their leaders come down.
 template <class T, class I>
-bool orvo_pds_blkslv_omp_zep(const solve_factor<T, I>& factor, int64_t phase, const solve_tree<I>& tree, I* marks,
-                             T* x);
+bool solve_by_levels(const solve_factor<T, I>& factor, int64_t phase, const solve_tree<I>& tree, I* marks, T* x);
 
 /// The same with a thread for each leaf; on the way down the others work ahead of their leader. For real values.
 template <class T, class I>
-bool orvo_pds_blkslv_tl(const solve_factor<T, I>& factor, int64_t phase, const solve_tree<I>& tree, I* marks, T* x);
+bool solve_with_look_ahead(const solve_factor<T, I>& factor, int64_t phase, const solve_tree<I>& tree, I* marks, T* x);
 
 }  // namespace orvo::pds

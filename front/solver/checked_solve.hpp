@@ -3,9 +3,9 @@
 #pragma once
 
 #include "core/direct_solver/records.hpp"
+#include "front/solver/layer_calls.hpp"
 #include "front/solver/matrix.hpp"
 #include "front/solver/refine.hpp"
-#include "front/solver/routines.hpp"
 
 namespace orvo::solver {
 
@@ -54,8 +54,8 @@ void multiply(matrix_pattern<I>& a, const V* values, int64_t mtype, int64_t oper
   const I by_rows = a.blocks_by_rows ? 1 : 0;
   const I block_size = static_cast<I>(a.block_size);
   const I threads[3] = {};
-  routines<V, I>::product(&transpose, &n, &columns, &type, &by_rows, threads, a.rows.start.data(), a.rows.index.data(),
-                          values, x, y, nullptr, &block_size);
+  layer_calls<V, I>::product(&transpose, &n, &columns, &type, &by_rows, threads, a.rows.start.data(),
+                             a.rows.index.data(), values, x, y, nullptr, &block_size);
 }
 
 /// op(A), with substitute(nrhs, b, x) for its factor. The moduli of its values are made here if there are none: whoever

@@ -5,9 +5,9 @@
 
 #include "core/direct_solver/kernels/pivots.hpp"
 #include "front/solver/factoring.hpp"
+#include "front/solver/layer_calls.hpp"
 #include "front/solver/options.hpp"
 #include "front/solver/pivot_scales.hpp"
-#include "front/solver/routines.hpp"
 
 namespace orvo::solver {
 namespace {
@@ -125,7 +125,7 @@ factor_outcome memory_store<T, I>::factor(real_of<T> threshold) {
            a.col_scalar_start.data());
   };
 
-  using layer = routines<T, I>;
+  using layer = layer_calls<T, I>;
   if (problem_.options.scheme == ORVO_SOLVER_TREE_LEVELS)
     run(tree_levels, layer::tree_levels, layer::tree_levels_vbsr);
   else

@@ -10,11 +10,11 @@ namespace orvo::solver {
 
 /// The layer's routines for one type of values and of indices
 template <class T, class I>
-struct solve_routines;
+struct solve_calls;
 
 #define ORVO_SOLVE_ROUTINES_OF(copy, c, values, T, I)                                     \
   template <>                                                                             \
-  struct solve_routines<T, I> {                                                           \
+  struct solve_calls<T, I> {                                                              \
     static constexpr auto driver = orvo_pds_##copy##sssslv_thr_zovuvod;                   \
     static constexpr auto by_columns = orvo_pds_##copy##blkslv_ll_##values;               \
     static constexpr auto by_columns_vbsr = orvo_pds_##copy##blkslv_ll_vbsr_##values;     \
@@ -49,7 +49,7 @@ class solve_request {
   /// x = b, in the factor's order and scale
   void gather(int64_t nrhs, const T* b, T* x) const {
     const side_arguments a(*this, plan.gather, nrhs);
-    const auto routine = nrhs == 1 ? routines::gather_rows : routines::gather_columns;
+    const auto routine = nrhs == 1 ? calls::gather_rows : calls::gather_columns;
     routine(&a.threads, &a.n, &a.mtype, &a.nrhs, x, b, row_list(), analysed_.perm_q.data(), scales_.scale.data(),
             &a.scale_on, &a.scale_divide, &a.first_row, &a.transpose_mode);
     pds::clear_ungathered_rows(plan, nrhs, x);
@@ -59,7 +59,7 @@ class solve_request {
   void scatter(int64_t nrhs, T* x, T* result, T* work = nullptr) const {
     side_arguments a(*this, plan.scatter, nrhs);
     const I apart = result != x ? 1 : 0;
-    const auto routine = nrhs == 1 ? routines::scatter_rows : routines::scatter_columns;
+    const auto routine = nrhs == 1 ? calls::scatter_rows : calls::scatter_columns;
     routine(&apart, &a.threads, &a.n, &a.mtype, &a.nrhs, x, result, work, row_list(), scales_.scale.data(),
             analysed_.perm_q.data(), &a.nrhs, &a.scale_on, &a.scale_divide, &a.first_row, &a.transpose_mode);
   }
@@ -70,7 +70,7 @@ class solve_request {
   pds::driver_plan plan;
 
  private:
-  using routines = solve_routines<T, I>;
+  using calls = solve_calls<T, I>;
 
   /// The scalars of a gather or scatter, in the width of the indices
   struct side_arguments {

@@ -57,7 +57,7 @@ class memory_solve {
   }
 
  private:
-  using routines = solve_routines<T, I>;
+  using calls = solve_calls<T, I>;
 
   /// The scalars that both schemes take, in the width of the indices
   struct scheme_arguments {
@@ -99,13 +99,13 @@ class memory_solve {
     orvo_pds_solver_struct& record = request_.record;
     // The driver solves in its second argument, and writes b only if the result is wanted there.
     record.result_in_b = b == x ? 1 : 0;
-    routines::driver(&one, b == x ? column : x, const_cast<T*>(b), f.col_global_index.data(), nullptr,
-                     f.super_first_col.data(), (blocks ? f.solve_rows_start : f.super_rows_start).data(),
-                     (blocks ? f.solve_rows : f.super_rows).data(), f.l_col_start.data(), values_.l_values,
-                     f.u_col_start.data(), values_.u_values, f.col_super.data(), values_.col_factor_data,
-                     values_.col_fct_data, &record, request_.iparm, b == x ? nullptr : column, f.perm_q.data(),
-                     scales_.scale.data(), f.snode_range.data(), marks_.data(), f.col_value_start.data(),
-                     f.row_offset.data(), f.col_scalar_start.data(), block_start_);
+    calls::driver(&one, b == x ? column : x, const_cast<T*>(b), f.col_global_index.data(), nullptr,
+                  f.super_first_col.data(), (blocks ? f.solve_rows_start : f.super_rows_start).data(),
+                  (blocks ? f.solve_rows : f.super_rows).data(), f.l_col_start.data(), values_.l_values,
+                  f.u_col_start.data(), values_.u_values, f.col_super.data(), values_.col_factor_data,
+                  values_.col_fct_data, &record, request_.iparm, b == x ? nullptr : column, f.perm_q.data(),
+                  scales_.scale.data(), f.snode_range.data(), marks_.data(), f.col_value_start.data(),
+                  f.row_offset.data(), f.col_scalar_start.data(), block_start_);
     require(record.solve_status == 0, ORVO_SOLVER_NO_MEMORY);
   }
 
@@ -122,7 +122,7 @@ class memory_solve {
     const I with_diagonal = plan.forward_with_diagonal ? 1 : 0;
     marks_[0] = 0;
     marks_[1] = static_cast<I>(plan.partial);
-    with_storage(routines::by_columns, routines::by_columns_vbsr, [&](auto routine, auto... blocks) {
+    with_storage(calls::by_columns, calls::by_columns_vbsr, [&](auto routine, auto... blocks) {
       routine(&a.block_size, &a.n, &team, &count, &a.tallest, &a.nsuper, &first, &last, f.super_first_col.data(),
               f.super_rows_start.data(), f.super_rows.data(), f.l_col_start.data(), values_.l_values,
               f.u_col_start.data(), values_.u_values, values_.col_factor_data, values_.col_fct_data, columns,
@@ -143,7 +143,7 @@ class memory_solve {
     scheme_arguments a(request_);
     const I leaves = f.dist_threads;
     marks_[0] = 0;  // the threads' leaves stand in the tree table
-    with_storage(routines::by_levels, routines::by_levels_vbsr, [&](auto routine, auto... blocks) {
+    with_storage(calls::by_levels, calls::by_levels_vbsr, [&](auto routine, auto... blocks) {
       routine(&a.block_size, &a.n, nullptr, nullptr, &a.tallest, &a.nsuper, f.super_first_col.data(),
               f.super_rows_start.data(), f.super_rows.data(), f.l_col_start.data(), values_.l_values,
               f.u_col_start.data(), values_.u_values, values_.col_factor_data, values_.col_fct_data, column,

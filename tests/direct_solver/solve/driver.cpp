@@ -70,7 +70,7 @@ struct callers_system {
     const I nrhs = b.size() / f.scalar_rows;
     std::vector<T> x(b.size(), nan_value<T>()), work(b.size());
     std::vector<I> marks(f.nsuper + 2);
-    solver::solve_routines<T, I>::driver(
+    solver::solve_calls<T, I>::driver(
         &nrhs, x.data(), b.data(), perm.data(), nullptr, f.first_col.data(), f.mixed_start.data(), f.mixed_rows.data(),
         f.l_start.data(), f.l.data(), f.u_start.data(), f.u.data(), f.col_super.data(), f.pivots.data(),
         f.col_pivots.data(), &record, iparm, work.data(), perm_q.data(), scale.data(), f.tree.data(), marks.data(),

@@ -25,7 +25,7 @@ struct call {
 
   /// Returns the status.
   I operator()(std::vector<T>& x) const {
-    using routines = solver::solve_routines<T, I>;
+    using calls = solver::solve_calls<T, I>;
     const pds::factor_form form = f.recipe.form;
     const I pivot_kind = form.shape == factor_shape::bunch_kaufman ? 0 : 1, unsym = form.has_u() ? 1 : 0;
     const I sign = form.hermitian ? -1 : 1;
@@ -53,11 +53,11 @@ struct call {
       if (!f.variable()) return run(fixed);
       run(variable, f.value_start.data(), f.row_offset.data(), f.scalar_start.data());
     };
-    if (road == scheme::by_columns) in_storage(by_columns, routines::by_columns, routines::by_columns_vbsr);
-    if (road == scheme::by_levels) in_storage(by_levels, routines::by_levels, routines::by_levels_vbsr);
+    if (road == scheme::by_columns) in_storage(by_columns, calls::by_columns, calls::by_columns_vbsr);
+    if (road == scheme::by_levels) in_storage(by_levels, calls::by_levels, calls::by_levels_vbsr);
     if constexpr (!is_complex<T>) {
       if (road == scheme::look_ahead)
-        return pds::orvo_pds_blkslv_tl(f.for_solve(mode), phase, {leaves, tree.data(), map}, marks.data(), x.data())
+        return pds::solve_with_look_ahead(f.for_solve(mode), phase, {leaves, tree.data(), map}, marks.data(), x.data())
                    ? 0
                    : 2;
     }
@@ -187,7 +187,7 @@ TEST(Schemes, AShareOfTheFactorIsFoundByItsOrigins) {
     std::vector<double> x = f.times(0, expected, f.first_row(panels.first));
     std::vector<int32_t> marks(f.nsuper);
     const pds::solve_steps steps = pds::solve_steps_of(pds::whole_solve, panels);
-    ASSERT_TRUE(pds::orvo_pds_blkslv_ll(share, steps, 3, marks.data(), {x.data(), f.scalar_rows, 1}));
+    ASSERT_TRUE(pds::solve_by_columns(share, steps, 3, marks.data(), {x.data(), f.scalar_rows, 1}));
     EXPECT_TRUE(same_vector(x, expected)) << f.recipe.text();
   }
 }

@@ -33,7 +33,7 @@ TYPED_TEST_SUITE(Transfer, all_solver_types);
 TYPED_TEST(Transfer, WorkedNumbers) {
   using T = typename TypeParam::value;
   using I = typename TypeParam::index;
-  using routines = solver::solve_routines<T, I>;
+  using calls = solver::solve_calls<T, I>;
   const I n = 3, nrhs = 3, cap = 2, perm[] = {3, 1, 2}, perm_q[] = {3, 1, 2};
   const real_of<T> scale[] = {2, 4, 5, 0.5, 0.25, 0.125};
   const std::vector<double> source = {10, 20, 30};
@@ -43,7 +43,7 @@ TYPED_TEST(Transfer, WorkedNumbers) {
                                    {11, 1, 1, 1, 0, {5, 3.75, 5}}, {11, 1, 0, 2, 0, {0, 3.75, 5}},
                                    {2, 1, 0, 4, 0, {0, 0, 0}}};
   for (const transfer_case& c : gathers)
-    for (const auto gather : {routines::gather_columns, routines::gather_rows}) {
+    for (const auto gather : {calls::gather_columns, calls::gather_rows}) {
       const I threads = 2, mtype = c.mtype, on = c.scale_on, divide = c.divide, first = c.first_row, mode = c.mode;
       std::vector<T> x(n * nrhs);
       gather(&threads, &n, &mtype, &nrhs, x.data(), columns_of<T>(source).data(), perm, perm_q, scale, &on, &divide,
@@ -56,10 +56,10 @@ TYPED_TEST(Transfer, WorkedNumbers) {
                                     {11, 1, 0, 1, 2, {15, 2.5, 2.5}}, {13, 1, 1, 2, 1, {60, 0, 160}},
                                     {2, 0, 0, 3, 0, {0, 30, 0}},      {2, 1, 0, 4, 0, {0, 0, 0}}};
   for (const transfer_case& c : scatters)
-    for (const auto scatter : {routines::scatter_columns, routines::scatter_rows})
+    for (const auto scatter : {calls::scatter_columns, calls::scatter_rows})
       for (const I in_b : {0, 1, 2}) {
         const I mtype = c.mtype, on = c.scale_on, divide = c.divide, first = c.first_row, mode = c.mode;
-        const bool by_columns = scatter == routines::scatter_columns;
+        const bool by_columns = scatter == calls::scatter_columns;
         I threads = 4;
         std::vector<T> x = columns_of<T>(source), b(n * nrhs), work(by_columns ? cap * n : n);
         scatter(&in_b, &threads, &n, &mtype, &nrhs, x.data(), b.data(), work.data(), perm, scale, perm_q, &cap, &on,

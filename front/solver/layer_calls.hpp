@@ -8,7 +8,7 @@
 namespace orvo::solver {
 
 template <class T, class I>
-struct routines;
+struct layer_calls;
 
 #define ORVO_SOLVER_SCHEMES(copy, kind)                                     \
   static constexpr auto queue = orvo_pds_##copy##blkl_ll_##kind;            \
@@ -18,12 +18,12 @@ struct routines;
 
 #define ORVO_SOLVER_ROUTINES(copy, R, C, I)                           \
   template <>                                                         \
-  struct routines<R, I> {                                             \
+  struct layer_calls<R, I> {                                          \
     ORVO_SOLVER_SCHEMES(copy, real)                                   \
     static constexpr auto product = orvo_pds_##copy##amuxy_zovuvod;   \
   };                                                                  \
   template <>                                                         \
-  struct routines<C, I> {                                             \
+  struct layer_calls<C, I> {                                          \
     ORVO_SOLVER_SCHEMES(copy, cmplx)                                  \
     static constexpr auto product = orvo_pds_##copy##c_amuxy_zovuvod; \
   };
