@@ -18,8 +18,8 @@ struct orvo_core_answers {
   int tavrin_cpu = 1;          // orvo_serv_tavrin_cpu
   bool cpuhasvlk = false;      // orvo_serv_cpuhasvlk
   int cpu_family = 0;          // 1: orvo_serv_cpuisitbarcelona, 2: orvo_serv_cpuisbulldozer
-  int cbwr = 1;                // orvo_serv_cbwr_get(1)
-  int cbwr_branch = 10;        // orvo_serv_cbwr_get_auto_branch
+  int cbwr = 0;                // orvo_serv_cbwr_get(1); 0: as ORVO_REPRODUCIBILITY has it
+  int cbwr_branch = 0;         // orvo_serv_cbwr_get_auto_branch; 0: as the processor is
   int64_t cache_size[3] = {};  // 0: as the machine has it
   int64_t fast_memory = -1;    // orvo_serv_check_fast_memory_size
 

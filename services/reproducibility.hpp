@@ -1,19 +1,9 @@
-// The reproducibility mode: a caller may ask for the same bits as an older instruction set would give.
+// What the drivers make of a reproducibility mode that names an instruction set
 #pragma once
 
-#include "core/serv/services.hpp"
+#include "core/serv/reproducibility.hpp"
 
 namespace orvo {
-
-/// Answers of orvo_serv_cbwr_get; the instruction sets ascend.
-enum reproducibility_mode : int {
-  reproduce_off = 1,
-  reproduce_automatic = 2,
-  reproduce_compatible = 3,
-  reproduce_sse4_1 = 7,
-  reproduce_avx = 9,
-  reproduce_avx2 = 10
-};
 
 /// The instruction set that the mode asks for, the automatic mode resolved
 inline int reproduced_set() {

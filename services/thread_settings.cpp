@@ -3,8 +3,10 @@
 #include <omp.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <string_view>
 
 #include "core/serv/services.hpp"
 #include "orvo/serv.h"
@@ -69,6 +71,13 @@ int32_t to_count(const char* text) {
   return static_cast<int32_t>(std::clamp(strtol(text, nullptr, 10), long{INT32_MIN}, long{INT32_MAX}));
 }
 
+/// What can't be read is taken as one thread.
+int32_t read_count(const char* variable, const char* value) {
+  if (*value && all_digits(value)) return to_count(value);
+  fprintf(stderr, "ORVO WARNING: %s: \"%s\" is not a number, taken as 1\n", variable, value);
+  return 1;
+}
+
 /// Stores a value unless a setter or an earlier source has.
 void set_if_unset(std::atomic<int32_t>& word, int32_t value) {
   int32_t present = word.load(relaxed);
@@ -94,11 +103,14 @@ void read_domain_counts(const char* text) {
     at += value_length;
     if (*at) ++at;
 
-    const int32_t count = value_length == 0 || !all_digits(value) ? 1 : to_count(value);
-    if (count < 1) continue;
-    for (int domain = 0; domain < 5; ++domain)
-      if (strlen(names[domain]) == name_length && strncmp(name, names[domain], name_length) == 0)
-        set_if_unset(domain == 0 ? settings.num_threads : settings.domain_num_threads[domain], count);
+    const int32_t count = read_count("ORVO_DOMAIN_NUM_THREADS", value);
+    int domain = 0;
+    while (domain < 5 && std::string_view(name, name_length) != names[domain]) ++domain;
+    if (domain == 5)
+      fprintf(stderr, "ORVO WARNING: ORVO_DOMAIN_NUM_THREADS: there is no domain \"%.*s\"\n",
+              static_cast<int>(name_length), name);
+    else if (count >= 1)
+      set_if_unset(domain == 0 ? settings.num_threads : settings.domain_num_threads[domain], count);
   }
 }
 
@@ -106,7 +118,11 @@ void read_domain_counts(const char* text) {
 int32_t read_dynamic(char* text) {
   text += strspn(text, " \"'");
   text[strcspn(text, " \"'")] = 0;
-  return strcmp(text, "FALSE") != 0 && strcmp(text, "false") != 0;
+  const auto is = [text](const char* word) { return strcmp(text, word) == 0; };
+  if (is("FALSE") || is("false")) return 0;
+  if (!is("TRUE") && !is("true") && !is("1"))
+    fprintf(stderr, "ORVO WARNING: ORVO_DYNAMIC: \"%s\" is neither true nor false, taken as true\n", text);
+  return 1;
 }
 
 int32_t find_ranks_per_node() {
@@ -131,7 +147,7 @@ int32_t find_ranks_per_node() {
 void orvo_serv_read_thread_env() {
   char value[value_size];
   if (orvo_serv_getenv("ORVO_NUM_THREADS", value, value_size) > 0) {
-    const int32_t count = all_digits(value) ? to_count(value) : 1;
+    const int32_t count = read_count("ORVO_NUM_THREADS", value);
     if (count >= 1) set_if_unset(settings.num_threads, count);
   }
   if (orvo_serv_getenv("ORVO_DOMAIN_NUM_THREADS", value, value_size) > 0) read_domain_counts(value);

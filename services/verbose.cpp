@@ -5,7 +5,7 @@
 #include <cstdarg>
 
 #include "core/offload/framework.hpp"
-#include "core/serv/services.hpp"
+#include "core/serv/reproducibility.hpp"
 #include "orvo/serv.h"
 
 namespace {
@@ -39,8 +39,7 @@ void append_time(verbose_line& line, double seconds) {
 }
 
 void append_reproducibility(verbose_line& line) {
-  static constexpr const char* names[] = {nullptr,  "OFF",    "AUTO", "COMPATIBLE", "SSE2",       nullptr, "SSSE3",
-                                          "SSE4_1", "SSE4_2", "AVX",  "AVX2",       "AVX512_ZEP", "AVX512"};
+  constexpr auto& names = orvo::reproducibility_names;
   const int mode = orvo_serv_cbwr_get(1);
   if (mode >= 0 && mode < static_cast<int>(std::size(names)) && names[mode])
     orvo_serv_verbose_append(line, " CNR:%s", names[mode]);

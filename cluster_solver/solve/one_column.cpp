@@ -6,6 +6,7 @@
 //   level 1    thread 0                       0 1          2 3
 //   level 0    all workers, if it is local    0     1      2     3
 #include "cluster_solver/solve/levels.hpp"
+#include "core/serv/reproducibility.hpp"
 #include "direct_solver/solve/group_tree.hpp"
 #include "orvo/serv.h"
 
@@ -72,6 +73,7 @@ class one_column {
 
   /// The levels, from the leaves on, that the workers share
   int64_t count_threaded_levels(int64_t workers) const {
+    if (must_reproduce()) return 0;  // their updates add up in the order of arrival
     if (has_quarters(context_, tree_, workers)) return quarter_levels;
     return workers > 1 && context_.node(0).form() == level_form::local ? 1 : 0;
   }

@@ -2,14 +2,43 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <cstring>
 
-#include "core/serv/services.hpp"
+#include "core/serv/reproducibility.hpp"
 #include "core/test_seam.h"
 
 int orvo_serv_cpu_detect() { return orvo_core_seam.cpu_code; }
 int orvo_serv_tavrin_cpu() { return orvo_core_seam.tavrin_cpu; }
-int orvo_serv_cbwr_get(int) { return orvo_core_seam.cbwr; }
-int orvo_serv_cbwr_get_auto_branch() { return orvo_core_seam.cbwr_branch; }
+
+static int read_reproducibility() {
+  char value[256];
+  if (orvo_serv_getenv("ORVO_REPRODUCIBILITY", value, sizeof value) == 0) return orvo::reproduce_off;
+  for (int mode = 0; const char* name : orvo::reproducibility_names) {
+    if (name && strcmp(name, value) == 0) return mode;
+    ++mode;
+  }
+  fprintf(stderr, "ORVO WARNING: ORVO_REPRODUCIBILITY=\"%s\" is not a mode; taken as OFF\n", value);
+  return orvo::reproduce_off;
+}
+
+int orvo_serv_cbwr_get(int) {
+  if (orvo_core_seam.cbwr != 0) return orvo_core_seam.cbwr;
+  static const int mode = read_reproducibility();
+  return mode;
+}
+
+static int best_instruction_set() {
+  __builtin_cpu_init();
+  if (__builtin_cpu_supports("avx512f")) return orvo::reproduce_avx512;
+  if (__builtin_cpu_supports("avx2")) return orvo::reproduce_avx2;
+  return __builtin_cpu_supports("avx") ? orvo::reproduce_avx : orvo::reproduce_sse4_1;
+}
+
+int orvo_serv_cbwr_get_auto_branch() {
+  if (orvo_core_seam.cbwr_branch != 0) return orvo_core_seam.cbwr_branch;
+  static const int set = best_instruction_set();
+  return set;
+}
 
 int orvo_serv_cpuhasvlk() { return orvo_core_seam.cpuhasvlk; }
 int orvo_serv_cpuisitbarcelona() { return orvo_core_seam.cpu_family == 1; }

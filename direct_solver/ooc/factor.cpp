@@ -1,5 +1,6 @@
 // The left-looking factorization into the store. Its two schemes differ in how a target comes by its sources: one
 // thread reads each of them again for each target, and a team looks them up in its branch and window.
+#include "core/serv/reproducibility.hpp"
 #include "direct_solver/ooc/branches.hpp"
 #include "direct_solver/ooc/panel_task.hpp"
 
@@ -78,6 +79,11 @@ class team_worker {
     int64_t q = lists_.upd_start[s - 1];
     const int64_t end = pass.factor_now ? q + lists_.nupd[s - 1] : read_flag(fill);
     if (pass.factor_now && !assemble_once(s, target)) return false;
+    if (must_reproduce()) {
+      spin_wait([&] { return read_flag(fill) >= end || status_.failed(); });
+      if (status_.failed()) return false;
+      sort_sources({q, end});
+    }
     bool mapped = false;
     for (; q < end; ++q) {
       spin_wait([&] { return read_flag(fill) > q || status_.failed(); });
@@ -95,6 +101,15 @@ class team_worker {
       task_.subtract(last_rows_of(source, lists_.upd_src_nrows[q - 1]), target);
     }
     return true;
+  }
+
+  /// The entries `list` of a panel's list have come in the order in which the sources were ready: nearly sorted.
+  void sort_sources(range list) const {
+    for (int64_t next = list.first + 1; next < list.last; ++next)
+      for (int64_t q = next; q > list.first && lists_.upd_src_col[q - 2] > lists_.upd_src_col[q - 1]; --q) {
+        std::swap(lists_.upd_src_col[q - 2], lists_.upd_src_col[q - 1]);
+        std::swap(lists_.upd_src_nrows[q - 2], lists_.upd_src_nrows[q - 1]);
+      }
   }
 
   bool assemble_once(int64_t s, const panel_view<T, I>& target) {

@@ -1,5 +1,6 @@
 // The solve by columns: each thread takes a block of right-hand sides through all phases, with products of matrices
 // and without ever waiting. A single column is shared instead: forward by the panel queue, backward by thread 0.
+#include "core/serv/reproducibility.hpp"
 #include "direct_solver/solve/arguments.hpp"
 #include "direct_solver/solve/panel_queue.hpp"
 #include "direct_solver/solve/schemes.hpp"
@@ -46,7 +47,8 @@ bool solve_by_columns(const solve_factor<T, I>& factor, const solve_steps& steps
                       rhs_block<T> x) {
   std::fill_n(marks, factor.panels().size(), I{unsolved_mark});
   if (x.nrhs < 1) return true;
-  const int64_t team = columns_team(threads, x.nrhs);
+  // A shared column adds up the threads' updates in the order of their arrival.
+  const int64_t team = x.nrhs == 1 && must_reproduce() ? 1 : columns_team(threads, x.nrhs);
   if (x.nrhs == 1) return solve_shared_column(factor, steps, team, marks, x);
   return solve_own_columns(factor, steps, team, x);
 }

@@ -10,6 +10,7 @@
 #include <memory>
 
 #include "core/direct_solver/panel_map.hpp"
+#include "core/serv/reproducibility.hpp"
 #include "direct_solver/solve/panel_queue.hpp"
 #include "direct_solver/solve/schemes.hpp"
 
@@ -89,7 +90,8 @@ void descend_levels(const solve_factor<T, I>& factor, group_tree& tree, int64_t 
 }
 
 /// The region of a tree scheme, with climb(worker, memory) and descend(worker, memory) as its sweeps. The groups need
-/// all their members: in a team that comes short, thread 0 solves alone. False without memory.
+/// all their members: in a team that comes short, thread 0 solves alone. So it does if results must be reproduced,
+/// since the workers' updates add up in the order of their arrival. False without memory.
 template <class T, class I, class Climb, class Descend>
 bool solve_on_tree(const solve_factor<T, I>& factor, int64_t phase, const group_tree& tree, int64_t threads_per_worker,
                    I* marks, T* x, Climb&& climb, Descend&& descend) {
@@ -100,7 +102,7 @@ bool solve_on_tree(const solve_factor<T, I>& factor, int64_t phase, const group_
   const int64_t threads = tree.workers() * threads_per_worker;
   memory_agreement agreement;
   run_team(threads, [&](int64_t thread, int64_t team) {
-    const bool alone = team == 1 || team < threads;
+    const bool alone = team == 1 || team < threads || must_reproduce();
     const bool works = alone ? thread == 0 : thread % threads_per_worker == 0;
     solve_worker<T> memory;
     if (!agreement.agree(!works || memory.allocate_shared(factor, alone ? 1 : tree.workers()), team)) return;

@@ -5,7 +5,13 @@
  * off) then lowers it to the machine's cores, and to the process's share of them where several MPI ranks use one node.
  *
  * Read once, at the first query: ORVO_NUM_THREADS, ORVO_DOMAIN_NUM_THREADS, ORVO_DYNAMIC, OMP_NUM_THREADS, ORVO_MPI_PPN
- * and the variables of the MPI launchers. A value set through a function before that wins. */
+ * and the variables of the MPI launchers. A value set through a function before that wins.
+ *
+ * ORVO_REPRODUCIBILITY, read once too, is OFF or unset, or AUTO: then equal calls on equal teams give equal bits on one
+ * machine. Updates wait for their turn, and what could only be added up in the order of arrival runs on one thread: the
+ * direct solver's solves with one right-hand side, and csrmultd with a transposed matrix that isn't square. The only
+ * exception are calls that software cards take part in. COMPATIBLE, SSE2, SSSE3, SSE4_1, SSE4_2, AVX, AVX2, AVX512_ZEP
+ * and AVX512 do the same and choose the ways of the drivers for that instruction set. */
 #ifndef ORVO_SERV_H
 #define ORVO_SERV_H
 
@@ -18,7 +24,7 @@ enum orvo_thread_domain {
   ORVO_DOMAIN_BLAS = 1,
   ORVO_DOMAIN_FFT = 2,
   ORVO_DOMAIN_VML = 3,
-  ORVO_DOMAIN_ZOVUVOD = 4 /* the direct sparse solver */
+  ORVO_DOMAIN_ZOVUVOD = 4 /* the direct sparse solver: orvo/solver.h, orvo/cluster.h */
 };
 
 /* The global thread count; a value below 1 changes nothing. */

@@ -6,6 +6,7 @@
 //   without memory for that    the look-ahead scheme (getrf_lookahead.cpp); without pivoting, the sequential kernel
 #include "core/blas/gemm/gemm_services.hpp"
 #include "core/lapack/team/lu_panel.hpp"
+#include "core/serv/reproducibility.hpp"
 #include "lapack/frame.hpp"
 #include "lapack/lu/lu.hpp"
 
@@ -68,7 +69,8 @@ lu_result orvo_lapack_getrf_int(matrix_view<T> a, int64_t* ipiv, int64_t threads
 /// Reproducibility off, automatic, or for AVX2
 bool may_use_teams() {
   const int mode = orvo_serv_cbwr_get(1);
-  return orvo_blas_get_kernel_api_version() > 1 && (mode == 1 || mode == 2 || mode == 10);
+  return orvo_blas_get_kernel_api_version() > 1 &&
+         (mode == reproduce_off || mode == reproduce_automatic || mode == reproduce_avx2);
 }
 
 template <class T>

@@ -4,6 +4,7 @@
 
 #include "core/blas/gemm/gemm_services.hpp"
 #include "core/lapack/qr/qr.hpp"
+#include "core/serv/reproducibility.hpp"
 #include "lapack/frame.hpp"
 #include "lapack/qr/factor.hpp"
 
@@ -34,12 +35,11 @@ int64_t team_size(int64_t m, int64_t n, int64_t threads) {
 
 template <class T>
 qr_plan plan_geqrf(int64_t m, int64_t n, int64_t threads) {
-  constexpr int reproducibility_off = 1;
   const bool older_processor = processor_class() < team_processor_class;
   const bool very_tall = m >= 10000 && 20 * n <= m;
   qr_plan plan = {};
   plan.threads = threads;
-  plan.widest_run = older_processor && orvo_serv_cbwr_get(1) == reproducibility_off ? 2 : 1;
+  plan.widest_run = older_processor && !must_reproduce() ? 2 : 1;
   plan.large = orvo_blas_get_kernel_api_version() > 1 && std::min(m, n) > large_order;
   if (older_processor && !very_tall) {
     plan.width = std::max<int64_t>(tuned<T>(ispec::block_size, "GEQRF", m, n, threads), 1);

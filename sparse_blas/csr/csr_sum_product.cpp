@@ -1,11 +1,11 @@
 // The sum of two matrices in compressed rows and their product, again in compressed rows or dense.
 #include <atomic>
 
+#include "core/serv/reproducibility.hpp"
 #include "core/sparse_handle/sort.hpp"
 #include "core/spblas/dense_block.hpp"
 #include "core/spblas/sparse_rows.hpp"
 #include "orvo/serv.h"
-#include "services/reproducibility.hpp"
 #include "services/split.hpp"
 #include "services/team.hpp"
 #include "sparse_blas/exports.hpp"
@@ -205,7 +205,7 @@ void orvo_spblas_orvo_csrmultd(const char* trans, const I* m, const I* n, const 
     return orvo::run_team(
         threads, [&](int64_t t, int64_t team) { dense_rows(left, right, orvo::split_even(*m, team, t), out); });
   // Threads that add as they come round in an order of their own: only where nobody asked for repeatable results
-  dense_transposed(orvo_serv_cbwr_get(1) == orvo::reproduce_off ? threads : 1, op == 'C', left, right, out);
+  dense_transposed(orvo::must_reproduce() ? 1 : threads, op == 'C', left, right, out);
 }
 
 ORVO_SPBLAS_CSR_SUMS(ORVO_SPBLAS_EXPORT_FORM)

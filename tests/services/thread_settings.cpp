@@ -67,6 +67,24 @@ TEST(thread_settings, environment_sets_the_budgets) {
     EXPECT_EQ(in_process(variables, ask_budgets), expected) << to_string(variables);
 }
 
+TEST(thread_settings, a_value_that_cannot_be_read_is_reported) {
+  const std::pair<environment, int64_t> rows[] = {
+      {{{"ORVO_NUM_THREADS", "4"}, {"ORVO_DYNAMIC", "true"}, {"ORVO_DOMAIN_NUM_THREADS", "ORVO_DOMAIN_BLAS=2"}}, 0},
+      {{{"ORVO_NUM_THREADS", "4 "}}, 1},
+      {{{"ORVO_DYNAMIC", "no"}}, 1},
+      {{{"ORVO_DOMAIN_NUM_THREADS", "BLAS=2, ORVO_DOMAIN_FFT=two"}}, 2},
+  };
+  for (const auto& [variables, expected] : rows) {
+    const auto lines = in_process(variables, [] {
+      testing::internal::CaptureStderr();
+      prepare();
+      const std::string printed = testing::internal::GetCapturedStderr();
+      return std::ranges::count(printed, '\n');
+    });
+    EXPECT_EQ(lines, expected) << to_string(variables);
+  }
+}
+
 TEST(thread_settings, ranks_on_one_node_share_its_cores) {
   const struct {
     environment variables;

@@ -246,12 +246,9 @@ strategy<T> for_sse4_2_and_avx(const gemm_core_v1& core, int64_t m, int64_t n, i
 
 template <class T>
 gemm_core_v1 gemm_ask_core_v1() {
-  return {processor_class(),
-          orvo_blas_gemm_api_support<T>() == 1,
-          orvo_serv_cbwr_get(1) == orvo::reproduce_off,
-          orvo_serv_get_dynamic() != 0,
-          orvo_serv_get_cache_size(0),
-          orvo_blas_gemm_get_optimal_kernel<T>()};
+  return {processor_class(),           orvo_blas_gemm_api_support<T>() == 1,
+          !orvo::must_reproduce(),     orvo_serv_get_dynamic() != 0,
+          orvo_serv_get_cache_size(0), orvo_blas_gemm_get_optimal_kernel<T>()};
 }
 
 template <class T>

@@ -1,6 +1,7 @@
 #include "core/lapack/schedule/panel_graph.hpp"
 
 #include "core/serv/barrier.hpp"
+#include "core/serv/reproducibility.hpp"
 
 namespace orvo {
 
@@ -102,10 +103,7 @@ panel_task panel_graph::oldest_task() {
 
 namespace {
 
-int64_t reproducible_run(int64_t widest_run) {
-  constexpr int reproducibility_off = 1;
-  return orvo_serv_cbwr_get(1) == reproducibility_off ? widest_run : 1;
-}
+int64_t reproducible_run(int64_t widest_run) { return must_reproduce() ? 1 : widest_run; }
 
 }  // namespace
 }  // namespace orvo

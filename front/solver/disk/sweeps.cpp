@@ -1,4 +1,5 @@
 // Solving with a factor on disk: gather, the sweeps of the kind, scatter.
+#include "core/serv/reproducibility.hpp"
 #include "front/solver/disk/disk_factor.hpp"
 #include "front/solver/disk/layer_calls.hpp"
 #include "front/solver/solve_request.hpp"
@@ -58,7 +59,8 @@ void disk_factor<T, I>::solve(int64_t nrhs, const T* b, T* x, const orvo_solve_o
 template <class T, class I>
 factor_outcome disk_factor<T, I>::factor_and_solve(real_of<T> threshold, const T* b, T* x,
                                                    const orvo_solve_options& options) {
-  if (options.step != ORVO_SOLVER_WHOLE && options.step != ORVO_SOLVER_FORWARD)
+  // The forward sweep on the way takes the panels in the order in which they are ready.
+  if (must_reproduce() || (options.step != ORVO_SOLVER_WHOLE && options.step != ORVO_SOLVER_FORWARD))
     return factor_store<T, I>::factor_and_solve(threshold, b, x, options);
   const solve_request<T, I> request(problem_.plan, problem_.scales, problem_.matrix.mtype(), problem_.options, options);
   const scratch<T> column(problem_.plan.n);

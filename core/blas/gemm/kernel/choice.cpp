@@ -3,7 +3,7 @@
 #include <string_view>
 
 #include "core/blas/gemm/kernel/kernel.hpp"
-#include "core/serv/services.hpp"
+#include "core/serv/reproducibility.hpp"
 
 namespace orvo {
 
@@ -30,7 +30,6 @@ vectors ask_processor() {
 template <class T>
 const gemm_kernel<T>* choose_gemm_kernel() {
   static const vectors widest = ask_processor();
-  constexpr int reproduce_off = 1, reproduce_automatic = 2, reproduce_avx2 = 10;
   int mode = orvo_serv_cbwr_get(1);
   if (mode == reproduce_automatic) mode = orvo_serv_cbwr_get_auto_branch();
   if (widest == vectors::older || (mode != reproduce_off && mode < reproduce_avx2)) return nullptr;
