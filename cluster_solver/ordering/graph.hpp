@@ -10,10 +10,12 @@
 
 #include <span>
 
-#include "cluster_solver/ordering/thread_group.hpp"
 #include "cluster_solver/steps.hpp"
+#include "direct_solver/ordering/thread_group.hpp"
 
 namespace orvo::cluster {
+
+using pds::thread_group;
 
 /// What a bisection makes of a vertex. No edge joins the two sides.
 using side = int32_t;

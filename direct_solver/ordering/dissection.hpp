@@ -13,6 +13,7 @@
 #include <bit>
 
 #include "core/direct_solver/ordering/ordering.hpp"
+#include "direct_solver/ordering/thread_group.hpp"
 
 namespace orvo::pds {
 
@@ -49,17 +50,17 @@ struct nesting {
 /// One level: bisects `whole`, numbers and records its separator, makes the two parts and consumes it.
 template <class I>
 ordering_status bisect(orvo_pds_metis_ctrl<I>& control, const dissection<I>& job, graph_part<I>& whole,
-                       graph_part<I>& left, graph_part<I>& right);
+                       graph_part<I>& left, graph_part<I>& right, const thread_group& threads);
 
 /// Orders a graph, which it bisects however small it is.
 template <class I>
 ordering_status dissect(orvo_pds_metis_ctrl<I>& control, const dissection<I>& job, graph_part<I>& whole,
-                        nesting nested = {});
+                        const thread_group& threads, nesting nested = {});
 
 /// Orders a part: a small one by minimum degree, another one by dissect.
 template <class I>
 ordering_status order_part(orvo_pds_metis_ctrl<I>& control, const dissection<I>& job, graph_part<I>& part,
-                           nesting nested = {});
+                           const thread_group& threads, nesting nested = {});
 
 /// The threads that share the top of a dissection: every `stride`-th one of the team works.
 struct group_plan {
@@ -75,7 +76,7 @@ constexpr group_plan plan_groups(int64_t threads) {
   return {workers < most_workers ? workers : most_workers, threads >= spread_from ? spread : 1};
 }
 
-/// The same ordering as dissect, by groups of threads in one region
+/// The same ordering as dissect, by one region of threads
 template <class I>
 ordering_status dissect_in_groups(const orvo_pds_metis_ctrl<I>& control, const dissection<I>& job, graph_part<I>& whole,
                                   int64_t threads);

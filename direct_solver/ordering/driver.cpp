@@ -121,7 +121,7 @@ ordering_status order_graph(orvo_pds_metis_ctrl<I>& control, adjacency<I> whole,
   const bool by_components = (control.ordering_flags & components_flag) != 0;
   top.place = by_components ? part_place{reduced, 0, 1, -1} : part_place{reduced, 0, result.domains, result.domains};
   const dissection<I> job{result.iperm, result.ranges, balance};
-  status = threads >= 2 ? dissect_in_groups(control, job, top, threads) : dissect(control, job, top);
+  status = dissect_in_groups(control, job, top, threads);
   if (status) return status;
 
   complete_ranges(result.ranges, result.domains, reduced);

@@ -1,5 +1,7 @@
-// The recursion of nested dissection, on one thread or forking into nested regions of two.
+// The recursion of nested dissection: by a group of threads that divides, on one thread, or forking into nested regions
+// of two.
 #include "direct_solver/ordering/dissection.hpp"
+#include "direct_solver/ordering/separator.hpp"
 #include "orvo/pds_analysis.h"
 #include "services/team.hpp"
 
@@ -33,14 +35,14 @@ class nested_regions {
 
 template <class I>
 ordering_status bisect(orvo_pds_metis_ctrl<I>& control, const dissection<I>& job, graph_part<I>& whole,
-                       graph_part<I>& left, graph_part<I>& right) {
+                       graph_part<I>& left, graph_part<I>& right, const thread_group& threads) {
   owned_graph<I>& graph = whole.graph;
   const part_place place = whole.place;
   if (place.domains == 1 && graph.vertex_count > 0) record(job, place.first_leaf, graph.vertex_count, place.last);
 
   const bool timed = (control.debug_level & 1) != 0;
   if (timed) control.timers[separator_timer] -= omp_get_wtime();
-  ordering_status status = orvo_pds_metis_mlevelnodebisectionmultiple(control, graph, job.balance);
+  ordering_status status = find_separator(control, graph, job.balance, threads);
   if (timed) control.timers[separator_timer] += omp_get_wtime();
   if (status) return status;
 
@@ -62,31 +64,39 @@ ordering_status bisect(orvo_pds_metis_ctrl<I>& control, const dissection<I>& job
 
 template <class I>
 ordering_status dissect(orvo_pds_metis_ctrl<I>& control, const dissection<I>& job, graph_part<I>& whole,
-                        nesting nested) {
+                        const thread_group& threads, nesting nested) {
   graph_part<I> left, right;
-  if (const ordering_status status = bisect(control, job, whole, left, right)) return status;
+  if (const ordering_status status = bisect(control, job, whole, left, right, threads)) return status;
+  if (threads.size() > 1) {
+    orvo_pds_metis_ctrl<I> controls[] = {control, control};
+    ordering_status status[2];
+    threads.halves([&](int side, const thread_group& half) {
+      status[side] = order_part(controls[side], job, side == 0 ? right : left, half);
+    });
+    return status[1] ? status[1] : status[0];
+  }
 
   const auto forks = static_cast<int64_t>(std::bit_floor(static_cast<uint64_t>(std::max<int64_t>(nested.threads, 0))));
   const nesting next{std::min(2 * nested.multiplier, forks + 1), forks};
   if (nested.multiplier >= forks) {
-    if (const ordering_status status = order_part(control, job, right, next)) return status;
-    return order_part(control, job, left, next);
+    if (const ordering_status status = order_part(control, job, right, threads, next)) return status;
+    return order_part(control, job, left, threads, next);
   }
 
   const nested_regions allowed(nested.multiplier == 1);
   orvo_pds_metis_ctrl<I> left_control = control;
   ordering_status left_status = ordered, right_status = ordered;
   open_region(2, [&](int64_t t, int64_t team) {
-    if (t == 0) right_status = order_part(control, job, right, next);
-    if (t == team - 1) left_status = order_part(left_control, job, left, next);
+    if (t == 0) right_status = order_part(control, job, right, threads, next);
+    if (t == team - 1) left_status = order_part(left_control, job, left, threads, next);
   });
   return left_status ? left_status : right_status;
 }
 
 template <class I>
 ordering_status order_part(orvo_pds_metis_ctrl<I>& control, const dissection<I>& job, graph_part<I>& part,
-                           nesting nested) {
-  if (!part.small()) return dissect(control, job, part, nested);
+                           const thread_group& threads, nesting nested) {
+  if (!part.small()) return dissect(control, job, part, threads, nested);
   const part_place& place = part.place;
   orvo_pds_metis_mmdorder(part.graph, job.order, place.last);
   if (place.domains > 0 && part.graph.vertex_count > 0)
@@ -95,20 +105,25 @@ ordering_status order_part(orvo_pds_metis_ctrl<I>& control, const dissection<I>&
   return ordered;
 }
 
-#define EXPORT(copy, I)                                                                                              \
-  template ordering_status bisect(orvo_pds_metis_ctrl<I>&, const dissection<I>&, graph_part<I>&, graph_part<I>&,     \
-                                  graph_part<I>&);                                                                   \
-  template ordering_status dissect(orvo_pds_metis_ctrl<I>&, const dissection<I>&, graph_part<I>&, nesting);          \
-  template ordering_status order_part(orvo_pds_metis_ctrl<I>&, const dissection<I>&, graph_part<I>&, nesting);       \
-  extern "C" ORVO_API void orvo_pds_##copy##metis_mlevelnesteddissection_zovuvod(                                    \
-      void* control, void* graph, I* order, float balance, I last, I* ranges, I first_leaf, I domains, I multiplier, \
-      I threads, I separator_base, I* error) {                                                                       \
-    graph_part<I> whole;                                                                                             \
-    whole.graph.take(*static_cast<orvo_pds_metis_graph<I>*>(graph));                                                 \
-    whole.place = {last, first_leaf, domains, separator_base};                                                       \
-    const ordering_status status = dissect(*static_cast<orvo_pds_metis_ctrl<I>*>(control), {order, ranges, balance}, \
-                                           whole, {multiplier, threads});                                            \
-    if (status) *error = status;                                                                                     \
+#define EXPORT(copy, I)                                                                                                \
+  template ordering_status bisect(orvo_pds_metis_ctrl<I>&, const dissection<I>&, graph_part<I>&, graph_part<I>&,       \
+                                  graph_part<I>&, const thread_group&);                                                \
+  template ordering_status dissect(orvo_pds_metis_ctrl<I>&, const dissection<I>&, graph_part<I>&, const thread_group&, \
+                                   nesting);                                                                           \
+  template ordering_status order_part(orvo_pds_metis_ctrl<I>&, const dissection<I>&, graph_part<I>&,                   \
+                                      const thread_group&, nesting);                                                   \
+  extern "C" ORVO_API void orvo_pds_##copy##metis_mlevelnesteddissection_zovuvod(                                      \
+      void* control, void* graph, I* order, float balance, I last, I* ranges, I first_leaf, I domains, I multiplier,   \
+      I threads, I separator_base, I* error) {                                                                         \
+    graph_part<I> whole;                                                                                               \
+    whole.graph.take(*static_cast<orvo_pds_metis_graph<I>*>(graph));                                                   \
+    whole.place = {last, first_leaf, domains, separator_base};                                                         \
+    auto& parameters = *static_cast<orvo_pds_metis_ctrl<I>*>(control);                                                 \
+    ordering_status status;                                                                                            \
+    thread_group::alone([&](const thread_group& one) {                                                                 \
+      status = dissect<I>(parameters, {order, ranges, balance}, whole, one, {multiplier, threads});                    \
+    });                                                                                                                \
+    if (status) *error = status;                                                                                       \
   }
 ORVO_PDS_FOR_EACH_INDEX(EXPORT)
 

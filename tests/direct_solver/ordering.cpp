@@ -104,6 +104,18 @@ TEST(ordering, dissects_any_graph_alike_on_any_team) {
   }
 }
 
+TEST(ordering, cuts_large_graphs_alike_on_any_team) {
+  // In the first one the points have diagonal neighbours too, so that it isn't cut as a grid.
+  graph triangles = grid_graph(180, 130);
+  for (int p = 181; p < triangles.size(); ++p)
+    if (p % 180 > 0) triangles.join(p, p - 181);
+  for (const graph& g : {triangles, grid_graph(30, 30, 30), with_hub(graph(25000), 3)}) {
+    const ordering<int32_t> alone = order(g);
+    expect_dissection(g, alone);
+    for (const int threads : {3, 8}) EXPECT_TRUE(order(g, {.threads = threads}) == alone);
+  }
+}
+
 TEST(ordering, keeps_alike_vertices_together_and_dense_ones_last) {
   const ordering<int32_t> merged = order(grid_graph(20, 20, 1, 3));
   for (int place = 0; place < 1200; ++place) ASSERT_EQ(merged.perm[place] / 3, merged.perm[place / 3 * 3] / 3);
@@ -140,8 +152,21 @@ TEST(ordering, nested_regions_and_short_teams_give_the_same_order) {
                 pds::plan_groups(1000) == pds::group_plan{32, 4});
 }
 
+/// A plane with a row of long teeth
+graph comb_graph(int teeth, int length) {
+  graph g = grid_graph(10 * teeth, length + 10);
+  for (int p = 100 * teeth; p < g.size(); ++p) {
+    if (p % 10 != 0) continue;
+    for (const int u : g.neighbours[p]) g.neighbours[u].erase(p);
+    g.neighbours[p].clear();
+  }
+  return g;
+}
+
 TEST(ordering, fills_about_as_little_as_metis) {
-  for (const graph& g : {grid_graph(90, 90), grid_graph(16, 16, 16)}) {
+  const std::pair<graph, double> cases[] = {
+      {grid_graph(90, 90), 1.15}, {grid_graph(16, 16, 16), 0.9}, {comb_graph(16, 60), 1.15}};
+  for (const auto& [g, allowed] : cases) {
     const auto fill = [&](const std::vector<int32_t>& place_of) {
       double entries = 0;
       for (const std::set<int>& rows : eliminate(g, place_of)) entries += rows.size() + 1;
@@ -152,7 +177,7 @@ TEST(ordering, fills_about_as_little_as_metis) {
     std::vector<idx_t> perm(n), iperm(n);
     ASSERT_EQ(METIS_NodeND(&n, lists.start.data(), lists.index.data(), nullptr, nullptr, perm.data(), iperm.data()),
               METIS_OK);
-    EXPECT_LT(fill(order(g).iperm), 1.15 * fill(iperm));
+    EXPECT_LT(fill(order(g).iperm), allowed * fill(iperm));
   }
 }
 

@@ -137,10 +137,12 @@ ORVO_CORE_API ordering_status orvo_pds_metis_compressgraph(adjacency<I> whole, o
                                                            I* members);
 
 /// Finds a separator, so that the heavier part has about `balance` times half the weight at most. Both parts are
-/// smaller than the graph, unless that is empty. The result depends on the graph alone, not on the thread or the time.
+/// smaller than the graph, unless that is empty. The result depends on the graph and the trial's number alone, not on
+/// the thread or the time.
 template <class I>
 ORVO_CORE_API ordering_status orvo_pds_metis_mlevelnodebisectionmultiple(const orvo_pds_metis_ctrl<I>& control,
-                                                                         owned_graph<I>& graph, float balance);
+                                                                         owned_graph<I>& graph, float balance,
+                                                                         int trial = 0);
 
 /// The two parts of a bisected graph
 template <class I>

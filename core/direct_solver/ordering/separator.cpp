@@ -83,8 +83,8 @@ struct components {
 
 /// Sets the sides of the vertices of one component. If METIS leaves them all on one, they all are the separator.
 template <class I>
-ordering_status cut_component(owned_graph<I>& graph, const components<I>& all, range some, int64_t tries,
-                              float balance) {
+ordering_status cut_component(owned_graph<I>& graph, const components<I>& all, range some, int64_t tries, float balance,
+                              int trial) {
   constexpr int64_t most = std::numeric_limits<idx_t>::max();
   if (graph.edge_count > most) return ordering_too_large;
   idx_t n = static_cast<idx_t>(some.size());
@@ -111,6 +111,7 @@ ordering_status cut_component(owned_graph<I>& graph, const components<I>& all, r
     METIS_SetDefaultOptions(options);
     options[METIS_OPTION_NSEPS] = static_cast<idx_t>(std::clamp<int64_t>(tries, 1, most));
     options[METIS_OPTION_UFACTOR] = static_cast<idx_t>(std::max(1L, std::lround((balance - 1) * 1000)));
+    if (trial > 0) options[METIS_OPTION_SEED] = trial;
     idx_t separator_weight = 0;
     metis_random.ours = true;
     const int status = METIS_ComputeVertexSeparator(&n, xadj, adjncy, weights, options, &separator_weight, side);
@@ -126,7 +127,7 @@ ordering_status cut_component(owned_graph<I>& graph, const components<I>& all, r
 
 template <class I>
 ordering_status orvo_pds_metis_mlevelnodebisectionmultiple(const orvo_pds_metis_ctrl<I>& control, owned_graph<I>& graph,
-                                                           float balance) {
+                                                           float balance, int trial) {
   const int64_t n = graph.vertex_count;
   orvo_serv_free(graph.refinement_storage);
   graph.refinement_storage = static_cast<I*>(orvo_serv_malloc(2 * n * sizeof(I), 64));
@@ -155,7 +156,8 @@ ordering_status orvo_pds_metis_mlevelnodebisectionmultiple(const orvo_pds_metis_
   };
   if (2 * heaviest_weight > total) {
     const range some = all[heaviest];
-    if (const ordering_status status = cut_component(graph, all, some, control.separator_tries, balance)) return status;
+    const ordering_status status = cut_component(graph, all, some, control.separator_tries, balance, trial);
+    if (status) return status;
     for (int64_t i = some.first; i < some.last; ++i) {
       const I v = all.vertices[i];
       side_weight[graph.side[v]] += graph.weights[v];
@@ -171,7 +173,7 @@ ordering_status orvo_pds_metis_mlevelnodebisectionmultiple(const orvo_pds_metis_
 
 #define INSTANTIATE(I)                                                                                                \
   template ordering_status orvo_pds_metis_mlevelnodebisectionmultiple(const orvo_pds_metis_ctrl<I>&, owned_graph<I>&, \
-                                                                      float);
+                                                                      float, int);
 INSTANTIATE(int32_t)
 INSTANTIATE(int64_t)
 

@@ -1,11 +1,11 @@
-// The threads that work on one graph of a dissection. Their leader runs the algorithm, and alone allocates and calls
-// MPI. The others wait at the group's barrier until it hands out a loop, or divides them between the two sides of a
+// The threads that work on one graph of a dissection. Their leader runs the algorithm, and alone calls MPI. The others
+// wait at the group's barrier until it hands out a loop, or divides them between the two sides of a
 // separator.
 #pragma once
 
 #include "services/team.hpp"
 
-namespace orvo::cluster {
+namespace orvo::pds {
 
 class thread_group {
  public:
@@ -25,6 +25,12 @@ class thread_group {
     if (size == 1) return;
     cells->run = nullptr;
     group.meet(0);
+  }
+
+  /// Runs lead(group) on a group of the calling thread alone.
+  template <class Lead>
+  static void alone(Lead&& lead) {
+    lead(thread_group(nullptr, 1));
   }
 
   int64_t size() const { return size_; }
@@ -73,4 +79,4 @@ class thread_group {
   int64_t size_;
 };
 
-}  // namespace orvo::cluster
+}  // namespace orvo::pds
