@@ -55,7 +55,7 @@ class dissector {
 
   bool nested_dissection_recursive(order_graph<I>& graph, tree_place at, const thread_group& threads) const {
     if (at.level > 1 && graph.nvtxs <= largest_leaf) return number_leaf(graph, at);
-    if (!multilevel_bisection(graph, threads)) return false;
+    if (!bisect(graph, threads)) return false;
     finalize_separator(graph);
     work_buffer<I> place(graph.nvtxs);
     if (graph.comm.agree(!place)) return false;

@@ -22,15 +22,13 @@ bool wrap_graph(const structure<I>& s, const communicator& comm, order_graph<I>&
 /// Replaces a graph by that of its groups, and sets their sizes.
 template <class I>
 bool build_group_graph(order_graph<I>& graph, I* vsize, const thread_group& threads) {
-  vertex_merge<I> groups(graph);
+  vertex_groups<I> groups(graph.nvtxs);
   if (!groups) return false;
   group_similar_vertices(graph, groups, threads);
   if (groups.count == graph.nvtxs) return true;
   for (int64_t g = 0; g < groups.count; ++g) vsize[g] = groups.starts[g + 1] - groups.starts[g];
   order_graph<I> grouped;
-  grouped.nvtxs = groups.count;
-  grouped.held = {0, groups.count};
-  if (!contract_graph(graph, groups, grouped, threads)) return false;
+  if (!contract_graph(graph, groups, grouped)) return false;
   graph = std::move(grouped);
   return true;
 }

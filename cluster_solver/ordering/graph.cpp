@@ -4,7 +4,7 @@
 namespace orvo::cluster {
 
 template <class I>
-whole_graph<I>::whole_graph(const order_graph<I>& graph) : nvtxs(graph.nvtxs), vwgt(graph.vwgt.data()) {
+whole_graph<I>::whole_graph(const order_graph<I>& graph) : nvtxs(graph.nvtxs) {
   adjacency<I>& lists = *this;
   if (!graph.spread()) {
     lists = graph;

@@ -1,7 +1,6 @@
 // The graphs of the nested dissection, and the steps on them.
 //
-//   driver -> groups -> dissect -+-> bisect -+-> coarsen -> bisect -> refine
-//                                |           +-> initial -> cover
+//   driver -> groups -> dissect -+-> bisect, by the separators of the direct solver
 //                                +-> children, on one process or on half the ranks each -> dissect, or a leaf
 //
 // The leader of a thread group makes these calls. A step that returns a bool is false for lack of memory, and then on
@@ -44,11 +43,6 @@ struct orvo_cpds_order_graph : adjacency<I> {
   work_buffer<I> label;    // the number of each vertex in the top graph
   work_buffer<side> part;
 
-  // During a bisection
-  int coarsen_level = 1;
-  work_buffer<I> vwgt;
-  work_buffer<I> adjwgt;  // beside adjncy; empty where all are 1
-
   work_buffer<I> xadj_memory, adjncy_memory;  // empty if the lists are borrowed
 
   bool spread() const { return comm.size() > 1; }
@@ -57,7 +51,6 @@ struct orvo_cpds_order_graph : adjacency<I> {
     if (spread()) return vtxdist[rank];
     return rank == 0 ? 0 : nvtxs;
   }
-  I edge_weight(int64_t entry) const { return adjwgt ? adjwgt[entry] : 1; }
 
   /// Room for the lists of the vertices `vertices`
   bool allocate_lists(range vertices, int64_t room) {
@@ -84,53 +77,32 @@ class whole_graph : public adjacency<I> {
   explicit operator bool() const { return this->xadj != nullptr; }
 
   int64_t nvtxs;
-  const I* vwgt;
 
  private:
   work_buffer<I> xadj_memory_, adjncy_memory_;
 };
 
-/// Fine vertices that become one coarse vertex. Coarse vertex c of a rank, counted from its first one, stands for the
-/// vertices members[starts[c] .. starts[c + 1]).
+/// Vertex v belongs to group group_of[v]; group g are the vertices from starts[g] to starts[g + 1] - 1.
 template <class I>
-struct vertex_merge {
-  work_buffer<I> cmap;  // the coarse vertex of every fine one
-  work_buffer<I> starts, members;
-  int64_t count = 0;  // of coarse vertices on this rank
+struct vertex_groups {
+  work_buffer<I> group_of, starts;
+  int64_t count = 0;
 
-  explicit vertex_merge(const order_graph<I>& fine)
-      : cmap(fine.nvtxs), starts(fine.held.size() + 1), members(fine.held.size()) {}
-  explicit operator bool() const { return cmap && starts && members; }
+  explicit vertex_groups(int64_t vertices) : group_of(vertices), starts(vertices + 1) {}
+  explicit operator bool() const { return group_of && starts; }
 };
 
-/// Merges runs of coupled vertices with much the same neighbours, as the unknowns of one grid point. One process only.
+/// Finds runs of coupled vertices with much the same neighbours, as the unknowns of one grid point. One process only.
 template <class I>
-void group_similar_vertices(const order_graph<I>& fine, vertex_merge<I>& groups, const thread_group& threads);
+void group_similar_vertices(const order_graph<I>& graph, vertex_groups<I>& groups, const thread_group& threads);
 
-/// Pairs each rank's vertices along heavy edges, and numbers the result: the coarse graph's nvtxs, held and vtxdist.
+/// The graph of the groups
 template <class I>
-bool match_heavy_edges(const order_graph<I>& fine, vertex_merge<I>& pairs, order_graph<I>& coarse);
-
-/// Builds the lists of a coarse graph that is numbered already, and its weights if the fine graph has any.
-template <class I>
-bool contract_graph(const order_graph<I>& fine, const vertex_merge<I>& merged, order_graph<I>& coarse,
-                    const thread_group& threads);
+bool contract_graph(const order_graph<I>& fine, const vertex_groups<I>& groups, order_graph<I>& coarse);
 
 /// Sets `part`, alike on all ranks, to two sides of about equal size and a small separator.
 template <class I>
-bool multilevel_bisection(order_graph<I>& graph, const thread_group& threads);
-
-/// Two sides of about equal weight, without a separator; this rank's own result
-template <class I>
-bool initial_bisection(const whole_graph<I>& graph, side* part);
-
-/// Moves vertices of the two sides into the separator until no edge joins them.
-template <class I>
-bool vertex_cover_separator(order_graph<I>& graph);
-
-/// Makes the separator lighter and the sides more equal; this rank's own result
-template <class I>
-bool refine_bisection(const whole_graph<I>& graph, side* part);
+bool bisect(order_graph<I>& graph, const thread_group& threads);
 
 /// Gives separator vertices that touch only one side to that side.
 template <class I>

@@ -31,6 +31,26 @@ class nested_regions {
   int before_ = omp_get_max_active_levels();
 };
 
+/// Sets the sides and the separator of a graph.
+template <class I>
+ordering_status separate(const orvo_pds_metis_ctrl<I>& control, owned_graph<I>& graph, float balance,
+                         const thread_group& threads) {
+  const int64_t n = graph.vertex_count;
+  const graph_view<I> view{n, graph.xadj, graph.xadj + 1, graph.adjncy, graph.weights};
+  cut found;
+  if (const ordering_status status = find_separator(control, view, balance, found, threads)) return status;
+  graph.refinement_storage = static_cast<I*>(orvo_serv_malloc(2 * n * sizeof(I), 64));
+  if (!graph.refinement_storage) return ordering_no_memory;
+  graph.side = graph.refinement_storage;
+  graph.separator = graph.side + n;
+  graph.separator_count = 0;
+  for (I v = 0; v < n; ++v) {
+    graph.side[v] = found.sides[v];
+    if (found.sides[v] == in_separator) graph.separator[graph.separator_count++] = v;
+  }
+  return ordered;
+}
+
 }  // namespace
 
 template <class I>
@@ -42,7 +62,7 @@ ordering_status bisect(orvo_pds_metis_ctrl<I>& control, const dissection<I>& job
 
   const bool timed = (control.debug_level & 1) != 0;
   if (timed) control.timers[separator_timer] -= omp_get_wtime();
-  ordering_status status = find_separator(control, graph, job.balance, threads);
+  ordering_status status = separate(control, graph, job.balance, threads);
   if (timed) control.timers[separator_timer] += omp_get_wtime();
   if (status) return status;
 

@@ -15,26 +15,6 @@ constexpr int trials = 4;
 constexpr auto no_memory = ordering_no_memory;
 
 template <class I>
-graph_view<I> view_of(const owned_graph<I>& graph) {
-  return {graph.vertex_count, graph.xadj, graph.xadj + 1, graph.adjncy, graph.weights, nullptr};
-}
-
-/// METIS's separator of a graph record
-template <class I>
-ordering_status cut_by_metis(const orvo_pds_metis_ctrl<I>& control, owned_graph<I>& graph, float balance, int trial,
-                             cut& found) {
-  const ordering_status status = orvo_pds_metis_mlevelnodebisectionmultiple(control, graph, balance, trial);
-  if (status) return status;
-  found = cut(graph.vertex_count);
-  if (!found) return no_memory;
-  for (int64_t v = 0; v < graph.vertex_count; ++v) {
-    found.sides[v] = static_cast<side_label>(graph.side[v]);
-    found.weights.of[found.sides[v]] += graph.weights[v];
-  }
-  return ordered;
-}
-
-template <class I>
 bool copy_graph(const graph_view<I>& graph, owned_graph<I>& copy) {
   int64_t entries = 0;
   for (int64_t v = 0; v < graph.size; ++v) entries += graph.list(v).size();
@@ -49,6 +29,21 @@ bool copy_graph(const graph_view<I>& graph, owned_graph<I>& copy) {
   return true;
 }
 
+template <class I>
+ordering_status cut_by_metis(const orvo_pds_metis_ctrl<I>& control, const graph_view<I>& graph, float balance,
+                             int trial, cut& found) {
+  owned_graph<I> copy;
+  found = cut(graph.size);
+  if (!found || !copy_graph(graph, copy)) return no_memory;
+  const ordering_status status = orvo_pds_metis_mlevelnodebisectionmultiple(control, copy, balance, trial);
+  if (status) return status;
+  for (int64_t v = 0; v < graph.size; ++v) {
+    found.sides[v] = static_cast<side_label>(copy.side[v]);
+    found.weights.of[found.sides[v]] += graph.weights[v];
+  }
+  return ordered;
+}
+
 /// The lightest of several separators from METIS
 template <class I>
 ordering_status cut_coarsest(const orvo_pds_metis_ctrl<I>& control, const graph_view<I>& graph, float balance,
@@ -56,12 +51,8 @@ ordering_status cut_coarsest(const orvo_pds_metis_ctrl<I>& control, const graph_
   cut results[trials];
   ordering_status status[trials];
   threads.each([&](int64_t member) {
-    for (int64_t trial = member; trial < trials; trial += threads.size()) {
-      owned_graph<I> copy;
-      status[trial] = no_memory;
-      if (copy_graph(graph, copy))
-        status[trial] = cut_by_metis(control, copy, balance, static_cast<int>(trial), results[trial]);
-    }
+    for (int64_t trial = member; trial < trials; trial += threads.size())
+      status[trial] = cut_by_metis(control, graph, balance, static_cast<int>(trial), results[trial]);
   });
   for (const ordering_status one : status)
     if (one) return one;
@@ -121,34 +112,22 @@ bool cut_grid(const graph_view<I>& graph, float balance, cut& found, bool& will_
 }  // namespace
 
 template <class I>
-ordering_status find_separator(const orvo_pds_metis_ctrl<I>& control, owned_graph<I>& graph, float balance,
-                               const thread_group& threads) {
-  const int64_t n = graph.vertex_count;
-  cut best;
+ordering_status find_separator(const orvo_pds_metis_ctrl<I>& control, const graph_view<I>& graph, float balance,
+                               cut& found, const thread_group& threads) {
   bool will_do = false;
-  if (!cut_grid(view_of(graph), balance, best, will_do, threads)) return no_memory;
-  if (!will_do) {
-    cut other;
-    const ordering_status status = n > large_graph ? cut_coarsened(control, view_of(graph), balance, other, threads)
-                                                   : cut_by_metis(control, graph, balance, 0, other);
-    if (status) return status;
-    if (best.weights.separator() == 0 || other.weights.separator() < best.weights.separator()) best = std::move(other);
-  }
-
-  if (!graph.refinement_storage) graph.refinement_storage = static_cast<I*>(orvo_serv_malloc(2 * n * sizeof(I), 64));
-  if (!graph.refinement_storage) return no_memory;
-  graph.side = graph.refinement_storage;
-  graph.separator = graph.side + n;
-  graph.separator_count = 0;
-  for (I v = 0; v < n; ++v) {
-    graph.side[v] = best.sides[v];
-    if (best.sides[v] == in_separator) graph.separator[graph.separator_count++] = v;
-  }
-  return ordered;
+  if (!cut_grid(graph, balance, found, will_do, threads)) return no_memory;
+  if (will_do) return ordered;
+  cut other;
+  const ordering_status status = graph.size > large_graph ? cut_coarsened(control, graph, balance, other, threads)
+                                                          : cut_by_metis(control, graph, balance, 0, other);
+  const int64_t weight = found.weights.separator();
+  if (weight == 0 || other.weights.separator() < weight) found = std::move(other);
+  return status;
 }
 
-#define INSTANTIATE(I) \
-  template ordering_status find_separator(const orvo_pds_metis_ctrl<I>&, owned_graph<I>&, float, const thread_group&);
+#define INSTANTIATE(I)                                                                                      \
+  template ordering_status find_separator(const orvo_pds_metis_ctrl<I>&, const graph_view<I>&, float, cut&, \
+                                          const thread_group&);
 INSTANTIATE(int32_t)
 INSTANTIATE(int64_t)
 

@@ -78,9 +78,10 @@ bool refine_separator(const graph_view<I>& graph, float balance, cut& found, I* 
 template <class I>
 bool cut_at_level(const graph_view<I>& graph, cut& found, bool& doubtful);
 
-/// Finds a separator as the core's step does. Large graphs are cut by the whole group.
+/// Cuts a graph into two parts of about equal weight, each smaller than the graph unless that is empty. The heavier one
+/// has about `balance` times half the weight at most. The result depends on the graph alone.
 template <class I>
-ordering_status find_separator(const orvo_pds_metis_ctrl<I>& control, owned_graph<I>& graph, float balance,
-                               const thread_group& threads);
+ordering_status find_separator(const orvo_pds_metis_ctrl<I>& control, const graph_view<I>& graph, float balance,
+                               cut& found, const thread_group& threads);
 
 }  // namespace orvo::pds

@@ -67,14 +67,14 @@ TYPED_TEST(OnDisk, EveryKindSolves) {
   const scratch_directory directory;
   with_answers seam(orvo_pds_ooc_seam);
   for (const auto& variant : variants) {
-    const sparse_system<T> a = pivoting_grid<T>(variant.kind, 9);
+    const sparse_system<T> a = pivoting_grid<T>(variant.kind, 10);
     const sparse_system<T> systems[] = {a, a.with_operation(operations[1]), a.with_operation(operations[2])};
     const caller_matrix<T, I> given(a);
     int turn = 0;
     for (const int threads : {1, 3, 8, 2}) {
       SCOPED_TRACE(::testing::Message() << "variant " << &variant - variants << ", threads " << threads);
       seam->scheme = threads == 2 ? pds::one_thread_scheme : pds::whole_team_scheme;
-      const int64_t values = (a.one_triangle() ? 30000 : 55000) + 5000 * threads;
+      const int64_t values = (a.one_triangle() ? 48000 : 88000) + 4000 * threads;
       orvo_solver_options options =
           directory.options(values * sizeof(T) + (40 + 5 * sizeof(I) + 25 * threads) * 1000, threads);
       options.single_pivots = variant.single_pivots;

@@ -118,7 +118,7 @@ TEST(DiskProcess, ThePeakStaysWithinTheBudget) {
   };
   for (const orvo_solver_kind kind : {ORVO_SOLVER_POSITIVE_DEFINITE, ORVO_SOLVER_GENERAL}) {
     const auto answer = in_process({}, [&] {
-      const int64_t side = kind == ORVO_SOLVER_GENERAL ? 35 : 41;
+      const int64_t side = kind == ORVO_SOLVER_GENERAL ? 38 : 45;
       const grid_matrix<double> a(kind, {side, side, side});
       const solver_handle solver(a.description(), directory.options(budget, 8));
       const std::vector<double> b = a.right_hand_sides(1);
