@@ -69,7 +69,8 @@ static bool is_hermitian(char trans) {
   return is_complex<T> && orvo::upper(trans) == 'C';
 }
 
-/// What the published Hermitian updates do: rounding must not leave an imaginary part on the diagonal.
+/// What the published Hermitian updates do: imaginary parts on the diagonal count as zero, and rounding must leave
+/// none.
 template <class T>
 static void make_diagonal_real(int64_t n, T* c, int64_t ldc) {
   for (int64_t i = 0; i < n; ++i) c[i * (ldc + 1)] = std::real(c[i * (ldc + 1)]);
@@ -90,9 +91,12 @@ void orvo_blas_xherk(char uplo, char trans, int64_t n, int64_t k, real_of<T> alp
                      real_of<T> beta, T* c, int64_t ldc) {
   if constexpr (is_complex<T>) {
     const update_letters l(uplo, trans, 'C');
-    if (orvo::upper(trans) != 'T' && !orvo::refused_by_gemmt(uplo, trans, l.b, n, k, lda, lda, ldc) &&
-        orvo::gemm_blocked(l.part, l.a, l.b, n, n, k, T(alpha), a, lda, a, lda, T(beta), c, ldc))
-      return make_diagonal_real(n, c, ldc);
+    if (orvo::upper(trans) != 'T' && !orvo::refused_by_gemmt(uplo, trans, l.b, n, k, lda, lda, ldc) && k > 0 &&
+        alpha != 0) {
+      if (beta != 0) make_diagonal_real(n, c, ldc);
+      if (orvo::gemm_blocked(l.part, l.a, l.b, n, n, k, T(alpha), a, lda, a, lda, T(beta), c, ldc))
+        return make_diagonal_real(n, c, ldc);
+    }
     blas_routines<T>::herk(&uplo, &trans, &n, &k, &alpha, a, &lda, &beta, c, &ldc);
   } else {
     orvo_blas_xsyrk(uplo, trans, n, k, alpha, a, lda, beta, c, ldc);

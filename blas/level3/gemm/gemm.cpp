@@ -4,6 +4,7 @@
 #include <string>
 
 #include "blas/level2/level2.hpp"
+#include "blas/level3/gemm/gemm_grid.hpp"
 #include "blas/level3/gemm/gemm_nocopy_plan.hpp"
 #include "blas/level3/gemm/gemm_plan.hpp"
 #include "blas/level3/offload/gemm_rule.hpp"
@@ -78,6 +79,22 @@ void omp_parallel_direct(const level3_call<T>& whole, const gemm_shape& shape, b
   });
 }
 
+/// The same where threads are best off with the core's own packed kernels: one part of C for each, as equal as its
+/// tiles allow. Parts packed in common would have to travel between the cores, which takes longer than packing them
+/// twice.
+template <class T>
+void omp_parallel_grid(level3_call<T>& own, const orvo::gemm_kernel<T>& kernel) {
+  const int64_t team = own.info.num_threads, thread = own.info.thread_id;
+  const gemm_grid grid = gemm_choose_grid(team, own.c.rows, own.c.cols, kernel.rows, kernel.columns);
+  const orvo::range rows = orvo::split_granules(own.c.rows, kernel.rows, grid.rows, thread % grid.rows);
+  const orvo::range columns = orvo::split_granules(own.c.cols, kernel.columns, grid.cols, thread / grid.rows);
+  gemm_narrow_rows(own.a, rows);
+  gemm_narrow_columns(own.b, columns);
+  gemm_narrow_rows(own.c, rows);
+  gemm_narrow_columns(own.c, columns);
+  own.run_kernel();
+}
+
 /// What the plan of many-core processors asks the core
 template <class T>
 gemm_machine ask_machine(level3_call<T> call) {
@@ -123,6 +140,8 @@ void gemm_omp_driver_v2(const level3_call<T>& call) {
     if (whole.k > 0 && gemm_takes_nocopy(call.info.cpu_code, call.info.num_threads, call.a, call.b, call.c))
       return omp_driver_nocopy(call);
 
+  const auto* const kernel = call.info.cpu_code == cpu_avx512 ? orvo::choose_gemm_kernel<T>() : nullptr;
+
   run_level3(call.info.num_threads, call, [&](level3_call<T>& own) {
     if (own.info.num_threads == 1) return own.run_alone();
     gemm_shape shape = whole;
@@ -130,6 +149,7 @@ void gemm_omp_driver_v2(const level3_call<T>& call) {
     gemm_partition<T>(shape, machine, own.info);
     own.choose_kernels();
     const auto compute = compute_mode_of<T>(own.info);
+    if (!compute && kernel && whole.k > 0) return omp_parallel_grid(own, *kernel);
     if (!compute) return omp_parallel_direct(own, shape, dynamic);
     take_part(own, dynamic);
     if (own.info.thread_id >= own.info.num_threads) return;
@@ -164,7 +184,8 @@ void orvo_blas_gemm_host(char transa, char transb, int64_t m, int64_t n, int64_t
 
   const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
   const int64_t threads = gemm_num_threads<T>(orvo_serv_cpu_detect(), budget, {m, n, k});
-  if (threads == 1) return orvo_blas_xgemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  if (threads == 1 || gemm_finishes_alone<T>(m, n, k))
+    return orvo_blas_xgemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   level3_call<T> call({blas_op::gemm, nullptr, nullptr, nullptr, &transa, &transb, alpha, beta}, a_desc, b_desc,
                       orvo_blas_describe_plain(c, m, n, ldc, 0), budget);
   call.info.num_threads = static_cast<int32_t>(threads);

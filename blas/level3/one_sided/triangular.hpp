@@ -31,7 +31,9 @@ struct triangular_call : one_sided_call<T> {
     return plan.compute_mode == mode_shared_a;
   }
   bool worth_halving() const {
-    return this->order() >= triangular_halve_from<T>(this->info.max_threads) && !multiplies_together();
+    const int64_t threads = this->info.max_threads;
+    return this->order() >= triangular_halve_from<T>(threads) &&
+           this->right_hand_sides() <= threads * triangular_many_right_hand_sides && !multiplies_together();
   }
   /// The half that contributes to the other, and the other
   std::pair<orvo::range, orvo::range> halves() const {

@@ -29,3 +29,6 @@ template <class T>
 constexpr int64_t triangular_halve_from(int64_t threads) {
   return threads == 1 ? 200 : level3_traits<T>::solve_halve;
 }
+
+/// With more right-hand sides than this on each thread, they alone occupy the team, and the triangle stays whole.
+inline constexpr int64_t triangular_many_right_hand_sides = 64;

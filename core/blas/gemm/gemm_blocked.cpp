@@ -55,13 +55,13 @@ bool gemm_blocked(gemm_part part, char transa, char transb, int64_t m, int64_t n
   in_blocks({0, n}, sizes.columns, [&](range columns) {
     in_blocks({0, k}, sizes.depth, [&](range depth) {
       const T* const b_block = b + (b_plain ? depth.first + columns.first * ldb : columns.first + depth.first * ldb);
-      kernel->pack_b({b_block, ldb, b_plain, upper(transb) == 'C'}, columns.size(), depth.size(), T(1), packed_b);
+      kernel->pack_b({b_block, ldb, b_plain, upper(transb) == 'C'}, columns.size(), depth.size(), packed_b);
       in_blocks({0, m}, sizes.rows, [&](range rows) {
         if (part == gemm_part::lower ? rows.last <= columns.first
                                      : part == gemm_part::upper && columns.last <= rows.first)
           return;
         const T* const a_block = a + (a_plain ? rows.first + depth.first * lda : depth.first + rows.first * lda);
-        kernel->pack_a({a_block, lda, !a_plain, upper(transa) == 'C'}, rows.size(), depth.size(), T(1), packed_a);
+        kernel->pack_a({a_block, lda, !a_plain, upper(transa) == 'C'}, rows.size(), depth.size(), packed_a);
         kernel->multiply(rows.size(), columns.size(), depth.size(), alpha, packed_a, packed_b,
                          {.c = c + rows.first + columns.first * ldc,
                           .ld = ldc,

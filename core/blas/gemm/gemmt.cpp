@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/blas/gemm/gemm_blocked.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/refused.hpp"
 #include "core/serv/services.hpp"
@@ -71,6 +72,8 @@ void orvo_blas_xgemmt(char uplo, char transa, char transb, int64_t n, int64_t k,
     const char name[] = {orvo::upper(orvo::scalar_traits<T>::letter), 'G', 'E', 'M', 'M', 'T'};
     return orvo_serv_xerbla(name, &position, sizeof name);
   }
+  const auto part = orvo::upper(uplo) == 'U' ? orvo::gemm_part::upper : orvo::gemm_part::lower;
+  if (orvo::gemm_blocked(part, transa, transb, n, n, k, alpha, a, lda, b, ldb, beta, c, ldc)) return;
   triangle_product<T>{orvo::upper(uplo) == 'U', transa, transb, k, alpha, a, lda, b, ldb, beta, c, ldc}.triangle(0, n);
 }
 

@@ -35,9 +35,8 @@ template <class T>
 struct gemm_kernel {
   int64_t register_bytes;
   int64_t rows, columns;  // of a strip
-  // packed = scale op(X)
-  void (*pack_a)(const gemm_source<T>& a, int64_t rows, int64_t depth, const T& scale, T* packed);
-  void (*pack_b)(const gemm_source<T>& b, int64_t columns, int64_t depth, const T& scale, T* packed);
+  void (*pack_a)(const gemm_source<T>& a, int64_t rows, int64_t depth, T* packed);
+  void (*pack_b)(const gemm_source<T>& b, int64_t columns, int64_t depth, T* packed);
   /// C = alpha A B, or that added to C, for packed A and B
   void (*multiply)(int64_t m, int64_t n, int64_t depth, const T& alpha, const T* a, const T* b,
                    const gemm_target<T>& c);

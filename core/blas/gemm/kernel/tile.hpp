@@ -181,17 +181,17 @@ struct tile {
     store(to + lanes, y);
   }
 
-  static void pack_a_strip(const source& s, int64_t height, int64_t depth, R* packed) {
-    int64_t l = 0;
+  /// The steps from l to `end` of one strip
+  static void pack_a_strip(const source& s, int64_t height, int64_t l, int64_t end, R* packed) {
     if (height == rows)
-      for (; l + units <= depth; l += units) {
+      for (; l + units <= end; l += units) {
         vec x[units], y[units];
         fetch(s, 0, l, x);
         fetch(s, units, l, y);
 #pragma GCC unroll 16
         for (int i = 0; i < units; ++i) put_a(s, x[i], y[i], packed + (l + i) * step_a);
       }
-    for (; l < depth; ++l) {
+    for (; l < end; ++l) {
       R* const to = packed + l * step_a;
       for (int64_t i = 0; i < rows; ++i) {
         const R* const from = s.at(i, l);
@@ -201,13 +201,12 @@ struct tile {
     }
   }
 
-  static void pack_b_strip(const source& s, int64_t width, int64_t depth, R* packed) {
+  static void pack_b_strip(const source& s, int64_t width, int64_t l, int64_t end, int64_t depth, R* packed) {
     vec signs;
     for (int k = 0; k < lanes; ++k) signs[k] = k % parts ? s.sign : 1;
-    int64_t l = 0;
     // A register may reach into the next step, which is written later. The last step has none.
     if (width == columns)
-      for (; l + units < depth; l += units) {
+      for (; l + units <= end && l + units < depth; l += units) {
         constexpr int last = (columns - 1) / units * units;
         vec x[units];
 #pragma GCC unroll 16
@@ -228,7 +227,7 @@ struct tile {
             store(packed + (l + i) * step_b + e * parts, is_complex ? x[i] * signs : x[i]);
         }
       }
-    for (; l < depth; ++l)
+    for (; l < end; ++l)
       for (int64_t j = 0; j < width; ++j) {
         const R* const from = s.at(j, l);
         R* const to = packed + l * step_b + j * parts;
@@ -243,19 +242,6 @@ struct tile {
     vec x{};
     for (int k = 0; k < count; ++k) x[k] = from[k];
     return x;
-  }
-
-  /// x = (re + i im) x for the complex numbers whose parts lie `distance` apart
-  static void scale(R re, R im, int64_t count, int64_t distance, R* x) {
-    for (int64_t i = 0; i < count; ++i) {
-      const int64_t at = is_complex ? i / distance * 2 * distance + i % distance : i;
-      const R value = x[at];
-      x[at] = re * value;
-      if constexpr (is_complex) {
-        x[at] -= im * x[at + distance];
-        x[at + distance] = re * x[at + distance] + im * value;
-      }
-    }
   }
 };
 
@@ -274,25 +260,28 @@ struct set {
   static source in_numbers(const gemm_source<T>& s) {
     return {real(s.x), s.ld * tile::parts, s.along_depth, s.conjugated ? R(-1) : R(1)};
   }
-  static bool is_one(const R* scale) { return scale[0] == 1 && (tile::parts == 1 || scale[1] == 0); }
 
-  static void pack_a(const gemm_source<T>& a, int64_t height, int64_t depth, const T& scale, T* packed) {
-    const source s = in_numbers(a);
-    const R* const factor = real(&scale);
-    R* to = real(packed);
-    for (int64_t i = 0; i < height; i += rows, to += depth * tile::step_a) {
-      tile::pack_a_strip(s.from(i), least(rows, height - i), depth, to);
-      if (!is_one(factor)) tile::scale(factor[0], factor[tile::parts - 1], depth * rows, tile::lanes, to);
-    }
+  /// Strip by strip when memory runs along the depth; otherwise in short steps of the depth, for all strips each, so
+  /// that whole columns are read.
+  template <class Step>
+  static void in_steps(const gemm_source<T>& x, int64_t depth, const Step& step) {
+    const int64_t length = x.along_depth ? depth : 4 * tile::units;
+    for (int64_t l = 0; l < depth; l += length) step(l, least(l + length, depth));
   }
-  static void pack_b(const gemm_source<T>& b, int64_t width, int64_t depth, const T& scale, T* packed) {
+
+  static void pack_a(const gemm_source<T>& a, int64_t height, int64_t depth, T* packed) {
+    const source s = in_numbers(a);
+    in_steps(a, depth, [&](int64_t l, int64_t end) {
+      for (int64_t i = 0; i < height; i += rows)
+        tile::pack_a_strip(s.from(i), least(rows, height - i), l, end, real(packed) + i * depth * tile::parts);
+    });
+  }
+  static void pack_b(const gemm_source<T>& b, int64_t width, int64_t depth, T* packed) {
     const source s = in_numbers(b);
-    const R* const factor = real(&scale);
-    R* to = real(packed);
-    for (int64_t j = 0; j < width; j += columns, to += depth * tile::step_b) {
-      tile::pack_b_strip(s.from(j), least(columns, width - j), depth, to);
-      if (!is_one(factor)) tile::scale(factor[0], factor[tile::parts - 1], depth * columns, 1, to);
-    }
+    in_steps(b, depth, [&](int64_t l, int64_t end) {
+      for (int64_t j = 0; j < width; j += columns)
+        tile::pack_b_strip(s.from(j), least(columns, width - j), l, end, depth, real(packed) + j * depth * tile::parts);
+    });
   }
 
   using update = void(int64_t depth, const R* alpha, const R* a, const R* b, const typename tile::block& c);

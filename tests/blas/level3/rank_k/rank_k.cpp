@@ -110,6 +110,9 @@ TYPED_TEST(rank_k, every_mode) {
   this->lose_memory = true;
   this->check(130, 70);   // tiles of the triangle
   this->check(40, 1500);  // divided depth
+  this->lose_memory = false;
+  this->check(300, 700);  // large tiles
+  this->lose_memory = true;
   this->core_->cpu_code = 6;
   this->blas_->packed_modes = true;
   this->blas_->panel_m = 1;

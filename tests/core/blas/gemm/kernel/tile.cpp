@@ -25,7 +25,7 @@ TYPED_TEST_SUITE(gemm_kernels, precisions);
 TYPED_TEST(gemm_kernels, multiply_what_they_packed) {
   using T = TypeParam;
   random_numbers<T> next;
-  const T alpha = next(), scale = next();
+  const T alpha = next();
   for (const auto* kernel : this->sets())
     for (const int64_t extra : {0, 1, 5})
       for (const gemm_part part : {gemm_part::all, gemm_part::lower, gemm_part::upper}) {
@@ -36,8 +36,8 @@ TYPED_TEST(gemm_kernels, multiply_what_they_packed) {
         const auto b = along_depth ? matrix<T>::random(n, k, 3, 2) : matrix<T>::random(k, n, 3, 2);
 
         std::vector<T> packed_a(orvo::round_up(m, kernel->rows) * k), packed_b(orvo::round_up(n, kernel->columns) * k);
-        kernel->pack_a({a.ptr(), a.ld, along_depth, conjugated}, m, k, scale, packed_a.data());
-        kernel->pack_b({b.ptr(), b.ld, !along_depth, conjugated}, n, k, T(1), packed_b.data());
+        kernel->pack_a({a.ptr(), a.ld, along_depth, conjugated}, m, k, packed_a.data());
+        kernel->pack_b({b.ptr(), b.ld, !along_depth, conjugated}, n, k, packed_b.data());
 
         matrix<T> c = matrix<T>::random(m, n, 2, 3);
         if (!add) c.fill(nan_value<T>());
@@ -53,7 +53,7 @@ TYPED_TEST(gemm_kernels, multiply_what_they_packed) {
               const T x = along_depth ? a(l, i) : a(i, l), y = along_depth ? b(j, l) : b(l, j);
               sum += conjugated ? orvo::conjugate(x) * orvo::conjugate(y) : x * y;
             }
-            expected(i, j) = alpha * scale * sum + (add ? expected(i, j) : T(0));
+            expected(i, j) = alpha * sum + (add ? expected(i, j) : T(0));
           }
         kernel->multiply(m, n, k, alpha, packed_a.data(), packed_b.data(), {c.ptr(), c.ld, add, part, diagonal});
         EXPECT_TRUE(near(c, expected, k)) << kernel->register_bytes << " bytes, " << m << " x " << n;

@@ -1,0 +1,41 @@
+// How the threads of a team divide C when each multiplies its part alone: pure functions of the sizes.
+#pragma once
+
+#include "core/blas/gemm/kernel/kernel.hpp"
+#include "services/split.hpp"
+
+/// Parts of C, numbered down the columns, one for each thread
+struct gemm_grid {
+  int64_t rows = 1, cols = 1;
+  constexpr bool operator==(const gemm_grid&) const = default;
+};
+
+/// The grid whose largest part takes the least time. A part of r x s elements costs r s multiply-adds for each step of
+/// the depth, and its threads pack r rows of op(A) and s columns of op(B), which takes as long as some more.
+///   8 threads, tiles of 16 x 14:  1000 x 1000 -> 2 x 4,  300 x 300 -> 4 x 2,  16 x 4000 -> 1 x 8,  4000 x 14 -> 8 x 1
+constexpr gemm_grid gemm_choose_grid(int64_t team, int64_t m, int64_t n, int64_t tile_m, int64_t tile_n) {
+  constexpr int64_t row_cost = 12, column_cost = 24;
+  gemm_grid best;
+  int64_t least = INT64_MAX;
+  for (int64_t rows = 1; rows <= team; ++rows) {
+    if (team % rows != 0) continue;
+    const int64_t cols = team / rows;
+    const int64_t r = orvo::ceil_div(orvo::ceil_div(m, tile_m), rows) * tile_m;
+    const int64_t s = orvo::ceil_div(orvo::ceil_div(n, tile_n), cols) * tile_n;
+    const int64_t cost = r * s + row_cost * r + column_cost * s;
+    if (cost >= least) continue;
+    least = cost;
+    best = {rows, cols};
+  }
+  return best;
+}
+
+/// Whether one thread finishes the product before a team has begun
+template <class T>
+bool gemm_finishes_alone(int64_t m, int64_t n, int64_t k) {
+  const orvo::gemm_kernel<T>* const kernel = orvo::choose_gemm_kernel<T>();
+  if (!kernel || kernel->register_bytes < 64) return false;
+  // Some 6 microseconds, in multiply-adds of real numbers
+  constexpr double most = sizeof(orvo::real_of<T>) == 4 ? 7e5 : 3.5e5;
+  return (orvo::is_complex<T> ? 4.0 : 1.0) * m * n * k < most;
+}
