@@ -59,6 +59,7 @@ class branch_planner {
             l_start(panels.last) - l_start(panels.first)};
   }
 
+  /// Whether three quarters belong to the last tree, so that it must lose its top before the rest divides well
   bool is_mostly_one_tree(range forest) const {
     if (forest.empty()) return false;
     const range last_tree = {tree_start_[forest.last - 2], forest.last};
@@ -180,6 +181,7 @@ disk_schedule<I> branch_planner<I>::tables() const {
 
 template <class I>
 disk_schedule<I> schedule_branches(const analysis<I>& plan, const pds::memory_plan& memory) {
+  // With nothing held the branches are plain runs of panels, which read most but have the smallest tables.
   constexpr int64_t most_held = 16;
   const branch_planner<I> slabs(plan, memory, 0), branches(plan, memory, most_held);
   if (branches.values_read() < slabs.values_read()) {
