@@ -1,7 +1,6 @@
 // The solver's fill-reducing ordering: the graph is made smaller (dense vertices pruned, or alike ones merged),
 // dissected, and the result and its range table are told in the caller's vertices again.
 #include <algorithm>
-#include <numeric>
 
 #include "core/serv/work_buffer.hpp"
 #include "direct_solver/ordering/dissection.hpp"
@@ -114,8 +113,6 @@ ordering_status order_graph(orvo_pds_metis_ctrl<I>& control, adjacency<I> whole,
 
   const int64_t reduced = top.graph.vertex_count;
   if (compressing && n > 2 * reduced && control.separator_tries == 1) control.separator_tries = 2;
-  const int64_t weight = std::accumulate(top.graph.weights, top.graph.weights + reduced, int64_t{0});
-  control.max_vertex_weight = static_cast<I>(1.5 * static_cast<double>(weight / control.coarsening_target));
 
   // Every bisection takes the components apart anyway; to ask for that only puts the whole graph into the first leaf.
   const bool by_components = (control.ordering_flags & components_flag) != 0;

@@ -15,8 +15,8 @@ struct orvo_pds_metis_ctrl {
   I matching_type = 3;
   I initial_partitioning_type = 1;
   I refinement_type = 2;
-  I max_vertex_weight = 0;
-  float spare = 0;
+  I spare_a = 0;
+  float spare_b = 0;
   I operation_type = 4;  // 3 and 4 both find a vertex separator
   I pruning_factor = -1;
   I separator_tries = 1;
