@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "core/direct_solver/kernels/pivots.hpp"
+#include "direct_solver/factor/arguments.hpp"
 #include "front/solver/factoring.hpp"
 #include "front/solver/layer_calls.hpp"
 #include "front/solver/options.hpp"
@@ -87,49 +88,90 @@ factor_outcome memory_store<T, I>::factor(real_of<T> threshold) {
   if (!allocated_) allocate();
   const analysis<I>& a = problem_.plan;
   const scheme_switches<T, I> k(problem_);
-  const T* values = problem_.matrix.factor_input();
-  const I* entry_scale_col = problem_.matrix.rows.index.data();
-  const real_of<T>* scale = problem_.scales.scale.data();
   super_done_[0] = problem_.matrix.blocks_by_rows ? 1 : 0;
   I status = 0;
   I perturbed = 0, positive = 0, negative = 0;
 
-  const auto queue = [&](auto routine, auto... variable_blocks) {
-    routine(nullptr, entry_scale_col, values, &k.threads, &k.n, &k.num_supernodes, &a.total_work,
-            a.super_rows_start.data(), a.super_rows.data(), a.l_col_start.data(), l_values_.data(), row_maps_.data(),
-            rel_rows_.data(), &k.thread_work_blocks, work_.data(), a.super_has_updates.data(), a.update_start.data(),
-            a.col_super.data(), a.super_first_col.data(), col_factor_data_.data(), a.entry_col_start.data(),
-            a.entry_target.data(), a.entry_value_pos.data(), a.col_global_index.data(), nullptr, &k.print_percent,
-            &status, nullptr, a.u_col_start.data(), u_values_.data(), a.u_entry_col_start.data(),
-            a.u_entry_target.data(), col_fct_data_.data(), &perturbed, &threshold, scale, &k.pivot_mode, &k.scaling_on,
-            &positive, &negative, a.entry_scale_row.data(), super_done_.data(), a.update_super.data(),
-            a.update_len.data(), &k.unsymmetric, &k.factor_kind, &k.hermitian_sign, &k.schur_mode, &k.schur_size,
-            schur_.data(), matrix_diagonal_.data(), factor_diagonal_.data(), &k.collect_diag, &k.block_size,
-            a.super_order.data(), variable_blocks...);
+  // The two schemes' arguments have the same names.
+  const auto set_common = [&](auto& to) {
+    to.n = &k.n;
+    to.num_supernodes = &k.num_supernodes;
+    to.block_size = &k.block_size;
+    to.total_work = &a.total_work;
+    to.print_percent = &k.print_percent;
+
+    to.col_global_index = a.col_global_index.data();
+    to.col_super = a.col_super.data();
+    to.super_first_col = a.super_first_col.data();
+    to.super_rows_start = a.super_rows_start.data();
+    to.super_rows = a.super_rows.data();
+    to.l_col_start = a.l_col_start.data();
+    to.u_col_start = a.u_col_start.data();
+    to.super_has_updates = a.super_has_updates.data();
+    to.update_start = a.update_start.data();
+    to.update_super = a.update_super.data();
+    to.update_len = a.update_len.data();
+
+    to.a_values = problem_.matrix.factor_input();
+    to.entry_col_start = a.entry_col_start.data();
+    to.entry_target = a.entry_target.data();
+    to.entry_value_pos = a.entry_value_pos.data();
+    to.u_entry_col_start = a.u_entry_col_start.data();
+    to.u_entry_target = a.u_entry_target.data();
+    to.scaling_on = &k.scaling_on;
+    to.scale = problem_.scales.scale.data();
+    to.entry_scale_row = a.entry_scale_row.data();
+    to.entry_scale_col = problem_.matrix.rows.index.data();
+
+    to.unsymmetric = &k.unsymmetric;
+    to.factor_kind = &k.factor_kind;
+    to.kernel_param2 = &k.pivot_mode;
+    to.hermitian_sign = &k.hermitian_sign;
+    to.fct_param1 = &threshold;
+
+    to.l_values = l_values_.data();
+    to.u_values = u_values_.data();
+    to.col_factor_data = col_factor_data_.data();
+    to.col_fct_data = col_fct_data_.data();
+    to.error_out = &status;
+    to.fct_count1_out = &perturbed;
+    to.fct_count3_out = &positive;
+    to.fct_count2_out = &negative;
+
+    to.thread_row_map = row_maps_.data();
+    to.thread_rel_rows = rel_rows_.data();
+    to.thread_work_blocks = &k.thread_work_blocks;
+    to.thread_work = work_.data();
+    to.super_done = super_done_.data();
   };
-  const auto tree_levels = [&](auto routine, auto... variable_blocks) {
-    routine(nullptr, entry_scale_col, values, nullptr, &k.n, &k.num_supernodes, &a.total_work, nullptr,
-            a.super_rows_start.data(), a.super_rows.data(), a.l_col_start.data(), l_values_.data(), row_maps_.data(),
-            rel_rows_.data(), &k.thread_work_blocks, work_.data(), a.super_has_updates.data(), a.update_start.data(),
-            a.col_super.data(), a.super_first_col.data(), col_factor_data_.data(), a.entry_col_start.data(),
-            a.entry_target.data(), a.entry_value_pos.data(), a.col_global_index.data(), nullptr, a.snode_range.data(),
-            &k.num_subtrees, &k.print_percent, &status, nullptr, a.u_col_start.data(), u_values_.data(),
-            a.u_entry_col_start.data(), a.u_entry_target.data(), col_fct_data_.data(), &perturbed, &threshold, scale,
-            &k.pivot_mode, &k.scaling_on, &positive, &negative, a.entry_scale_row.data(), super_done_.data(), nullptr,
-            nullptr, a.update_super.data(), a.update_len.data(), &k.unsymmetric, &k.factor_kind, &k.hermitian_sign,
-            ready_queue_.data(), a.super_parent.data(), &k.block_size, variable_blocks...);
-  };
-  const auto run = [&](auto scheme, auto fixed, auto variable) {
-    if (!a.variable_blocks) return scheme(fixed);
-    scheme(variable, a.col_value_start.data(), a.row_offset.data(), a.input_block_offset.data(),
-           a.col_scalar_start.data());
+  const auto run = [&](auto fixed, auto variable, const auto& arguments) {
+    if (!a.variable_blocks) return call_scheme(fixed, arguments);
+    call_scheme(variable, arguments, a.col_value_start.data(), a.row_offset.data(), a.input_block_offset.data(),
+                a.col_scalar_start.data());
   };
 
   using layer = layer_calls<T, I>;
-  if (problem_.options.scheme == ORVO_SOLVER_TREE_LEVELS)
-    run(tree_levels, layer::tree_levels, layer::tree_levels_vbsr);
-  else
-    run(queue, layer::queue, layer::queue_vbsr);
+  if (problem_.options.scheme == ORVO_SOLVER_TREE_LEVELS) {
+    pds::tree_arguments<T, I> arguments;
+    set_common(arguments);
+    arguments.subtree_bounds = a.snode_range.data();
+    arguments.num_subtrees = &k.num_subtrees;
+    arguments.super_parent = a.super_parent.data();
+    arguments.ready_queue = ready_queue_.data();
+    run(layer::tree_levels, layer::tree_levels_vbsr, arguments);
+  } else {
+    pds::queue_arguments<T, I> arguments;
+    set_common(arguments);
+    arguments.num_threads = &k.threads;
+    arguments.super_order = a.super_order.data();
+    arguments.schur_mode = &k.schur_mode;
+    arguments.schur_size = &k.schur_size;
+    arguments.schur_out = schur_.data();
+    arguments.collect_diag = &k.collect_diag;
+    arguments.diag_out = matrix_diagonal_.data();
+    arguments.factor_diag_out = factor_diagonal_.data();
+    run(layer::queue, layer::queue_vbsr, arguments);
+  }
   constexpr I no_memory = -2;
   require(status != no_memory, ORVO_SOLVER_NO_MEMORY);
   return {status, {perturbed, positive, negative}};

@@ -33,35 +33,45 @@
 
 #include "orvo/pds_copies.h"
 
-/* T: values, R: their real type, I: indices */
-#define ORVO_PDS_QUEUE_PARAMETERS(T, R, I)                                                                           \
-  const void *reserved1, const I *entry_scale_col, const T *a_values, const I *num_threads, const I *n,              \
-      const I *num_supernodes, const int64_t *total_work, const int64_t *super_rows_start, const I *super_rows,      \
-      const int64_t *l_col_start, T *l_values, int64_t *thread_row_map, int64_t *thread_rel_rows,                    \
-      const I *thread_work_blocks, T *thread_work, const I *super_has_updates, const int64_t *update_start,          \
-      const I *col_super, const I *super_first_col, I *col_factor_data, const I *entry_col_start,                    \
-      const int64_t *entry_target, const I *entry_value_pos, const I *col_global_index, const void *reserved25,      \
-      const I *print_percent, I *error_out, const void *reserved28, const int64_t *u_col_start, T *u_values,         \
-      const I *u_entry_col_start, const int64_t *u_entry_target, I *col_fct_data, I *fct_count1_out,                 \
-      const R *fct_param1, const R *scale, const I *kernel_param2, const I *scaling_on, I *fct_count3_out,           \
-      I *fct_count2_out, const I *entry_scale_row, I *super_done, const I *update_super, const I *update_len,        \
-      const I *unsymmetric, const I *factor_kind, const I *hermitian_sign, const I *schur_mode, const I *schur_size, \
-      T *schur_out, T *diag_out, T *factor_diag_out, const I *collect_diag, const I *block_size, const I *super_order
+/* All arguments of the two schemes but the first, which is reserved, as X(type, name). T: values, R: their real type,
+ * I: indices */
+/* clang-format off */
+#define ORVO_PDS_QUEUE_ARGUMENTS(X, T, R, I)                                                                          \
+  X(const I*, entry_scale_col) X(const T*, a_values) X(const I*, num_threads) X(const I*, n)                          \
+  X(const I*, num_supernodes) X(const int64_t*, total_work) X(const int64_t*, super_rows_start)                       \
+  X(const I*, super_rows) X(const int64_t*, l_col_start) X(T*, l_values) X(int64_t*, thread_row_map)                  \
+  X(int64_t*, thread_rel_rows) X(const I*, thread_work_blocks) X(T*, thread_work) X(const I*, super_has_updates)      \
+  X(const int64_t*, update_start) X(const I*, col_super) X(const I*, super_first_col) X(I*, col_factor_data)          \
+  X(const I*, entry_col_start) X(const int64_t*, entry_target) X(const I*, entry_value_pos)                           \
+  X(const I*, col_global_index) X(const void*, reserved25) X(const I*, print_percent) X(I*, error_out)                \
+  X(const void*, reserved28) X(const int64_t*, u_col_start) X(T*, u_values) X(const I*, u_entry_col_start)            \
+  X(const int64_t*, u_entry_target) X(I*, col_fct_data) X(I*, fct_count1_out) X(const R*, fct_param1)                 \
+  X(const R*, scale) X(const I*, kernel_param2) X(const I*, scaling_on) X(I*, fct_count3_out) X(I*, fct_count2_out)   \
+  X(const I*, entry_scale_row) X(I*, super_done) X(const I*, update_super) X(const I*, update_len)                    \
+  X(const I*, unsymmetric) X(const I*, factor_kind) X(const I*, hermitian_sign) X(const I*, schur_mode)               \
+  X(const I*, schur_size) X(T*, schur_out) X(T*, diag_out) X(T*, factor_diag_out) X(const I*, collect_diag)           \
+  X(const I*, block_size) X(const I*, super_order)
 
-#define ORVO_PDS_TREE_PARAMETERS(T, R, I)                                                                              \
-  const void *reserved1, const I *entry_scale_col, const T *a_values, const void *reserved4, const I *n,               \
-      const I *num_supernodes, const int64_t *total_work, const void *reserved8, const int64_t *super_rows_start,      \
-      const I *super_rows, const int64_t *l_col_start, T *l_values, int64_t *thread_row_map, int64_t *thread_rel_rows, \
-      const I *thread_work_blocks, T *thread_work, const I *super_has_updates, const int64_t *update_start,            \
-      const I *col_super, const I *super_first_col, I *col_factor_data, const I *entry_col_start,                      \
-      const int64_t *entry_target, const I *entry_value_pos, const I *col_global_index, const void *reserved26,        \
-      const I *subtree_bounds, const I *num_subtrees, const I *print_percent, I *error_out, const void *reserved31,    \
-      const int64_t *u_col_start, T *u_values, const I *u_entry_col_start, const int64_t *u_entry_target,              \
-      I *col_fct_data, I *fct_count1_out, const R *fct_param1, const R *scale, const I *kernel_param2,                 \
-      const I *scaling_on, I *fct_count3_out, I *fct_count2_out, const I *entry_scale_row, I *super_done,              \
-      const void *reserved46, const void *reserved47, const I *update_super, const I *update_len,                      \
-      const I *unsymmetric, const I *factor_kind, const I *hermitian_sign, I *ready_queue, const I *super_parent,      \
-      const I *block_size
+#define ORVO_PDS_TREE_ARGUMENTS(X, T, R, I)                                                                           \
+  X(const I*, entry_scale_col) X(const T*, a_values) X(const void*, reserved4) X(const I*, n)                         \
+  X(const I*, num_supernodes) X(const int64_t*, total_work) X(const void*, reserved8)                                 \
+  X(const int64_t*, super_rows_start) X(const I*, super_rows) X(const int64_t*, l_col_start) X(T*, l_values)          \
+  X(int64_t*, thread_row_map) X(int64_t*, thread_rel_rows) X(const I*, thread_work_blocks) X(T*, thread_work)         \
+  X(const I*, super_has_updates) X(const int64_t*, update_start) X(const I*, col_super)                               \
+  X(const I*, super_first_col) X(I*, col_factor_data) X(const I*, entry_col_start) X(const int64_t*, entry_target)    \
+  X(const I*, entry_value_pos) X(const I*, col_global_index) X(const void*, reserved26) X(const I*, subtree_bounds)   \
+  X(const I*, num_subtrees) X(const I*, print_percent) X(I*, error_out) X(const void*, reserved31)                    \
+  X(const int64_t*, u_col_start) X(T*, u_values) X(const I*, u_entry_col_start) X(const int64_t*, u_entry_target)     \
+  X(I*, col_fct_data) X(I*, fct_count1_out) X(const R*, fct_param1) X(const R*, scale) X(const I*, kernel_param2)     \
+  X(const I*, scaling_on) X(I*, fct_count3_out) X(I*, fct_count2_out) X(const I*, entry_scale_row)                    \
+  X(I*, super_done) X(const void*, reserved46) X(const void*, reserved47) X(const I*, update_super)                   \
+  X(const I*, update_len) X(const I*, unsymmetric) X(const I*, factor_kind) X(const I*, hermitian_sign)               \
+  X(I*, ready_queue) X(const I*, super_parent) X(const I*, block_size)
+/* clang-format on */
+
+#define ORVO_PDS_PARAMETER(type, name) , type name
+#define ORVO_PDS_QUEUE_PARAMETERS(T, R, I) const void* reserved1 ORVO_PDS_QUEUE_ARGUMENTS(ORVO_PDS_PARAMETER, T, R, I)
+#define ORVO_PDS_TREE_PARAMETERS(T, R, I) const void* reserved1 ORVO_PDS_TREE_ARGUMENTS(ORVO_PDS_PARAMETER, T, R, I)
 
 #define ORVO_PDS_VBSR_PARAMETERS                                                                \
   const int64_t *col_value_start, const int64_t *row_offset, const int64_t *input_block_offset, \
