@@ -97,10 +97,14 @@ I orvo_pds_slv_omp_nrhs(const solve_arguments<T, I>& a) {
 using namespace orvo::cluster;
 using namespace orvo::pds;
 
-#define ARGUMENTS(T, I, blocks)                                                                                       \
-  solve_arguments<T, I> {                                                                                             \
-    static_cast<const orvo_pds_share_info*>(share_info), ORVO_PDS_FACTOR_OF_HEIGHT(T, I, blocks, 0), *n_leaves, tree, \
-        panel_bounds, tree_ranks, *solve_part, *nrhs, rhs, *comm                                                      \
+#define ARGUMENTS(T, I, blocks)                                                                               \
+  solve_arguments<T, I> {                                                                                     \
+    static_cast<const orvo_pds_share_info*>(share_info),                                                      \
+        factor_from_arguments<T, I>(                                                                          \
+            form_from_arguments(*unsym, *factor_kind, *pivot_kind, *sym_kind, *transposed),                   \
+            {*n_block_rows, *n_supernodes, *block_size},                                                      \
+            {sn_start, sn_row_ptr, row_index, col_ptr, l_values, u_col_ptr, u_values, ipiv, ipiv_t}, blocks), \
+        *n_leaves, tree, panel_bounds, tree_ranks, *solve_part, *nrhs, rhs, *comm                             \
   }
 #define EXPORT_OF(copy, values, T, I)                                                                  \
   extern "C" I orvo_pds_##copy##slv_omp_##values(ORVO_CPDS_ONE_COLUMN_PARAMETERS(T, I)) {              \

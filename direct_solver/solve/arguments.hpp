@@ -24,28 +24,40 @@ constexpr solve_form form_from_arguments(int64_t unsym, int64_t factor_kind, int
   return form;
 }
 
+/// The sizes and the arrays of a factor, as the exported solves name them
+struct factor_sizes {
+  int64_t n_block_rows, n_supernodes, block_size;
+  int64_t max_sn_rows = 0;
+};
 template <class T, class I>
-solve_factor<T, I> factor_from_arguments(solve_form form, factor_structure<I> structure, variable_block_arrays blocks,
-                                         factor_values<const T, I> values, int64_t max_sn_rows) {
-  structure.col_value_start = blocks.blk_val_ptr;
-  structure.row_offset = blocks.blk_row_off;
-  structure.col_scalar_start = blocks.blk_start;
-  if (!form.has_u()) values.u_values = nullptr;
-  return {form, {structure, values}, max_sn_rows * structure.block_size};
+struct factor_arrays {
+  const I* sn_start;
+  const int64_t* sn_row_ptr;
+  const I* row_index;
+  const int64_t* col_ptr;
+  const T* l_values;
+  const int64_t* u_col_ptr;
+  const T* u_values;
+  const I *ipiv, *ipiv_t;
+};
+
+template <class T, class I>
+solve_factor<T, I> factor_from_arguments(solve_form form, const factor_sizes& sizes, const factor_arrays<T, I>& arrays,
+                                         const variable_block_arrays& blocks) {
+  const factor_structure<I> structure = {.n = sizes.n_block_rows,
+                                         .num_supernodes = sizes.n_supernodes,
+                                         .block_size = sizes.block_size,
+                                         .super_first_col = arrays.sn_start,
+                                         .super_rows_start = arrays.sn_row_ptr,
+                                         .super_rows = arrays.row_index,
+                                         .l_col_start = arrays.col_ptr,
+                                         .u_col_start = arrays.u_col_ptr,
+                                         .col_value_start = blocks.blk_val_ptr,
+                                         .row_offset = blocks.blk_row_off,
+                                         .col_scalar_start = blocks.blk_start};
+  const T* u_values = form.has_u() ? arrays.u_values : nullptr;
+  return {
+      form, {structure, {arrays.l_values, u_values, arrays.ipiv, arrays.ipiv_t}}, sizes.max_sn_rows * sizes.block_size};
 }
 
 }  // namespace orvo::pds
-
-/// The factor, from the parameters that all exported solves name alike
-#define ORVO_PDS_FACTOR_OF_HEIGHT(T, I, blocks, height)                                                       \
-  factor_from_arguments<T, I>(form_from_arguments(*unsym, *factor_kind, *pivot_kind, *sym_kind, *transposed), \
-                              {.n = *n_block_rows,                                                            \
-                               .num_supernodes = *n_supernodes,                                               \
-                               .block_size = *block_size,                                                     \
-                               .super_first_col = sn_start,                                                   \
-                               .super_rows_start = sn_row_ptr,                                                \
-                               .super_rows = row_index,                                                       \
-                               .l_col_start = col_ptr,                                                        \
-                               .u_col_start = u_col_ptr},                                                     \
-                              blocks, {l_values, u_values, ipiv, ipiv_t}, height)
-#define ORVO_PDS_FACTOR_FROM_ARGUMENTS(T, I, blocks) ORVO_PDS_FACTOR_OF_HEIGHT(T, I, blocks, *max_sn_rows)

@@ -80,9 +80,13 @@ int columns_entry(const solve_factor<T, I>& factor, int64_t threads, int64_t nrh
 
 using namespace orvo::pds;
 
-#define SOLVE(T, I, blocks)                                                                \
-  *status = columns_entry(ORVO_PDS_FACTOR_FROM_ARGUMENTS(T, I, blocks), *n_threads, *nrhs, \
-                          {*first_sn, int64_t{*last_sn} + 1}, *solve_part, *fwd_with_diag != 0, sn_flags, rhs)
+#define SOLVE(T, I, blocks)                                                                             \
+  const solve_factor<T, I> factor = factor_from_arguments<T, I>(                                        \
+      form_from_arguments(*unsym, *factor_kind, *pivot_kind, *sym_kind, *transposed),                   \
+      {*n_block_rows, *n_supernodes, *block_size, *max_sn_rows},                                        \
+      {sn_start, sn_row_ptr, row_index, col_ptr, l_values, u_col_ptr, u_values, ipiv, ipiv_t}, blocks); \
+  *status = columns_entry(factor, *n_threads, *nrhs, {*first_sn, int64_t{*last_sn} + 1}, *solve_part,   \
+                          *fwd_with_diag != 0, sn_flags, rhs)
 #define EXPORT_OF(copy, values, T, I)                                                                            \
   extern "C" void orvo_pds_##copy##blkslv_ll_##values(ORVO_PDS_BY_COLUMNS_PARAMETERS(T, I)) { SOLVE(T, I, {}); } \
   extern "C" void orvo_pds_##copy##blkslv_ll_vbsr_##values(ORVO_PDS_BY_COLUMNS_PARAMETERS(T, I),                 \

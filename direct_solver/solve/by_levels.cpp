@@ -38,9 +38,12 @@ int levels_entry(const solve_factor<T, I>& factor, int64_t phase, solve_tree<I> 
 
 using namespace orvo::pds;
 
-#define SOLVE(T, I, blocks)                                                         \
-  *status = levels_entry(ORVO_PDS_FACTOR_FROM_ARGUMENTS(T, I, blocks), *solve_part, \
-                         {*n_tree_threads, ddist, panel_bounds}, sn_flags, rhs)
+#define SOLVE(T, I, blocks)                                                                             \
+  const solve_factor<T, I> factor = factor_from_arguments<T, I>(                                        \
+      form_from_arguments(*unsym, *factor_kind, *pivot_kind, *sym_kind, *transposed),                   \
+      {*n_block_rows, *n_supernodes, *block_size, *max_sn_rows},                                        \
+      {sn_start, sn_row_ptr, row_index, col_ptr, l_values, u_col_ptr, u_values, ipiv, ipiv_t}, blocks); \
+  *status = levels_entry(factor, *solve_part, {*n_tree_threads, ddist, panel_bounds}, sn_flags, rhs)
 #define EXPORT_OF(copy, values, T, I)                                                                                \
   extern "C" void orvo_pds_##copy##blkslv_omp_zep_##values(ORVO_PDS_BY_LEVELS_PARAMETERS(T, I)) { SOLVE(T, I, {}); } \
   extern "C" void orvo_pds_##copy##blkslv_omp_zep_vbsr_##values(ORVO_PDS_BY_LEVELS_PARAMETERS(T, I),                 \

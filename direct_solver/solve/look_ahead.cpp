@@ -2,7 +2,7 @@
 //
 // On the way down the leader of a group solves its separator. Meanwhile the other members look ahead: the rows above
 // that separator are final, so they subtract them from the panels of the level below, each in its own half of the
-// group. A panel's mark counts the entries at the end of its list that are done with.
+// group. done_ahead(s) counts the entries at the end of panel s's list that are done with.
 //
 //   level 2   thread 0: root
 //   level 1   thread 0: separator   1: root from leaf 1     2: separator   3: root from leaf 3
@@ -29,19 +29,18 @@ void climb(const solve_factor<T, I>& factor, group_tree& tree, int64_t thread, I
 
 /// The backward sweep, less what was subtracted ahead
 template <class T, class I>
-void finish_panels(const solve_factor<T, I>& factor, range panels, const I* marks, rhs_block<T> x, T* work) {
+void finish_panels(const solve_factor<T, I>& factor, range panels, const I* done_ahead, rhs_block<T> x, T* work) {
   for (int64_t s = panels.last - 1; s >= panels.first; --s) {
     const auto panel = factor.layout(s);
     const row_run<I> below = factor.rows_below(panel);
-    backward_update(factor.form, panel, below.before(below.list.length - marks[s - 1]), x, work);
-    backward_triangle(factor.form, panel, x);
+    solve_backward(factor.form, panel, below.before(below.list.length - done_ahead[s - 1]), x, work);
   }
 }
 
 /// Subtracts the rows of the panels from `first_final` on from those of `half`, its last panel first.
 template <class T, class I>
-void subtract_ahead(const solve_factor<T, I>& factor, tree_group& half, int64_t first_final, I* marks, rhs_block<T> x,
-                    T* work) {
+void subtract_ahead(const solve_factor<T, I>& factor, tree_group& half, int64_t first_final, I* done_ahead,
+                    rhs_block<T> x, T* work) {
   const int64_t final_rows = factor.list_entry_of(first_final);
   const auto take = [&] { return half.panels.last - 1 - orvo_pds_get_jpanel(half.ahead); };
   for (int64_t s = take(); s >= half.panels.first; s = take()) {
@@ -49,14 +48,15 @@ void subtract_ahead(const solve_factor<T, I>& factor, tree_group& half, int64_t 
     const row_run<I> below = factor.rows_below(panel);
     const row_run<I> done = below.after(below.entries_less_than(final_rows));
     backward_update(factor.form, panel, done, x, work);
-    marks[s - 1] = static_cast<I>(done.list.length);
+    done_ahead[s - 1] = static_cast<I>(done.list.length);
   }
 }
 
 template <class T, class I>
-void descend(const solve_factor<T, I>& factor, group_tree& tree, int64_t thread, I* marks, rhs_block<T> x, T* work) {
+void descend(const solve_factor<T, I>& factor, group_tree& tree, int64_t thread, I* done_ahead, rhs_block<T> x,
+             T* work) {
   const range share = split_even(factor.panels().size(), tree.workers(), thread);
-  std::fill(marks + share.first, marks + share.last, I{0});
+  std::fill(done_ahead + share.first, done_ahead + share.last, I{0});
   tree.meet(thread);
 
   for (int64_t level = tree.levels() - 1; level >= 0; --level) {
@@ -64,9 +64,9 @@ void descend(const solve_factor<T, I>& factor, group_tree& tree, int64_t thread,
     if (group.panels.empty()) continue;
     const int64_t size = tree.group_size(level), member = thread % size;
     if (member == 0)
-      finish_panels(factor, group.panels, marks, x, work);
+      finish_panels(factor, group.panels, done_ahead, x, work);
     else if (level < tree.levels() - 1)
-      subtract_ahead(factor, tree.group_of(thread, level - 1), group.panels.last, marks, x, work);
+      subtract_ahead(factor, tree.group_of(thread, level - 1), group.panels.last, done_ahead, x, work);
     group_barrier(group.queue.cell, member, size);
   }
 }

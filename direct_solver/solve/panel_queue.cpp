@@ -23,8 +23,7 @@ void lead_window(const solve_factor<T, I>& factor, range window, rhs_block<T> x,
     const auto panel = factor.layout(s);
     const row_run<I> below = factor.rows_below(panel);
     const int64_t near = below.entries_less_than(beyond);
-    forward_triangle(factor.form, panel, x);
-    forward_update(factor.form, panel, below.before(near), x, x.x, work);
+    solve_forward(factor.form, panel, below.before(near), x, work);
     solved(s, panel, below, near);
   }
 }

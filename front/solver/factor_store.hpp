@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/direct_solver/kernels/kernels.hpp"
+#include "core/direct_solver/solve/form.hpp"
 #include "front/solver/analysis/analysis.hpp"
 
 namespace orvo::solver {
@@ -20,10 +21,7 @@ struct problem {
   bool scaled() const { return !scales.scale.empty(); }
 
   pds::factor_form form() const {
-    if (!matrix.one_triangle()) return {pds::factor_shape::lu, false};
-    const bool hermitian = is_complex<T> && matrix.kind != ORVO_SOLVER_SYMMETRIC;
-    if (matrix.kind == ORVO_SOLVER_POSITIVE_DEFINITE) return {pds::factor_shape::cholesky, hermitian};
-    return {options.single_pivots ? pds::factor_shape::single_pivots : pds::factor_shape::bunch_kaufman, hermitian};
+    return pds::form_of_matrix_type(matrix.mtype(), !matrix.one_triangle(), options.single_pivots != 0);
   }
 };
 

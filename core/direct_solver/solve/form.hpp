@@ -49,24 +49,23 @@ constexpr solve_form solve_form_of(factor_form factor, int64_t transpose_mode) {
   return form;
 }
 
-/// Nothing for a matrix type that doesn't exist, or not with such values
-constexpr std::optional<factor_form> factor_form_of(const orvo_pds_solver_struct& solver) {
-  const bool real = solver.reals_per_value == 1;
-  const bool single_pivots = solver.pivot_kind == 0 || solver.pivot_kind == 2;
-  const factor_shape indefinite = single_pivots ? factor_shape::single_pivots : factor_shape::bunch_kaufman;
-  if (solver.mtype == (real ? real_general : complex_general)) return factor_form{factor_shape::lu, false};
-  if (solver.mtype == (real ? real_definite : complex_definite)) return factor_form{factor_shape::cholesky, !real};
-  if (solver.mtype == (real ? real_indefinite : complex_symmetric)) return factor_form{indefinite, false};
-  if (!real && solver.mtype == complex_hermitian) return factor_form{indefinite, true};
-  return std::nullopt;
-}
-
-/// The same without any check, where the caller knows whether there is a U
+/// The form of a matrix type, where the caller knows whether there is a U
 constexpr factor_form form_of_matrix_type(int64_t mtype, bool has_u, bool single_pivots) {
   if (has_u) return {factor_shape::lu, false};
   const bool hermitian = mtype == complex_definite || mtype == complex_hermitian;
   if (mtype == real_definite || mtype == complex_definite) return {factor_shape::cholesky, hermitian};
   return {single_pivots ? factor_shape::single_pivots : factor_shape::bunch_kaufman, hermitian};
+}
+
+/// Nothing for a matrix type that doesn't exist, or not with such values
+constexpr std::optional<factor_form> factor_form_of(const orvo_pds_solver_struct& solver) {
+  const int64_t mtype = solver.mtype;
+  const bool real = mtype == real_definite || mtype == real_indefinite || mtype == real_general;
+  const bool complex =
+      mtype == complex_definite || mtype == complex_hermitian || mtype == complex_symmetric || mtype == complex_general;
+  if (!(solver.reals_per_value == 1 ? real : complex)) return std::nullopt;
+  const bool general = mtype == real_general || mtype == complex_general;
+  return form_of_matrix_type(mtype, general, solver.pivot_kind == 0 || solver.pivot_kind == 2);
 }
 
 /// The values of `solve_phase` and `solve_part`

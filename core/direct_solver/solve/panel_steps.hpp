@@ -108,4 +108,20 @@ void backward_triangle(solve_form form, const panel_view<const T, I>& panel, rhs
   }
 }
 
+/// A panel's turn in the forward sweep. Of the rows below it, only those of the run are updated.
+template <class T, class I>
+void solve_forward(solve_form form, const panel_view<const T, I>& panel, const row_run<I>& run, rhs_block<T> x,
+                   T* work) {
+  forward_triangle(form, panel, x);
+  forward_update(form, panel, run, x, x.x, work);
+}
+
+/// The same in the backward sweep, where the rows of the run are subtracted
+template <class T, class I>
+void solve_backward(solve_form form, const panel_view<const T, I>& panel, const row_run<I>& run, rhs_block<T> x,
+                    T* work) {
+  backward_update(form, panel, run, x, work);
+  backward_triangle(form, panel, x);
+}
+
 }  // namespace orvo::pds

@@ -8,8 +8,7 @@ template <class T, class I>
 void orvo_pds_ll_fwd(const solve_factor<T, I>& factor, range panels, rhs_block<T> x, T* work) {
   for (int64_t s = panels.first; s < panels.last; ++s) {
     const auto panel = factor.layout(s);
-    forward_triangle(factor.form, panel, x);
-    forward_update(factor.form, panel, factor.rows_below(panel), x, x.x, work);
+    solve_forward(factor.form, panel, factor.rows_below(panel), x, work);
   }
 }
 
@@ -17,8 +16,7 @@ template <class T, class I>
 void orvo_pds_ll_bwd(const solve_factor<T, I>& factor, range panels, rhs_block<T> x, T* work) {
   for (int64_t s = panels.last - 1; s >= panels.first; --s) {
     const auto panel = factor.layout(s);
-    backward_update(factor.form, panel, factor.rows_below(panel), x, work);
-    backward_triangle(factor.form, panel, x);
+    solve_backward(factor.form, panel, factor.rows_below(panel), x, work);
   }
 }
 
