@@ -13,7 +13,14 @@ orvo_lapack_answers orvo_lapack_seam;
 namespace orvo {
 namespace {
 
-constinit const tuning_row* first_row = nullptr;
+/// The rows by the hash of their names: a query may take no longer than the smallest factorization.
+constinit const tuning_row* first_rows[64] = {};
+
+const tuning_row*& first_row(std::string_view routine) {
+  size_t hash = routine.size();
+  for (const char letter : routine) hash = 5 * hash + static_cast<unsigned char>(letter);
+  return first_rows[hash % std::size(first_rows)];
+}
 
 const tuning_row processor_row("CPU", [](const tuning_query&) { return tuning_answer(team_processor_class); });
 
@@ -34,7 +41,7 @@ std::string_view table_name(std::string_view name, char (&text)[longest_name]) {
 }  // namespace
 
 tuning_row::tuning_row(std::string_view routine_, tuning_answer (*answer_)(const tuning_query&))
-    : routine(routine_), answer(answer_), next(std::exchange(first_row, this)) {}
+    : routine(routine_), answer(answer_), next(std::exchange(first_row(routine_), this)) {}
 
 }  // namespace orvo
 
@@ -50,7 +57,7 @@ int64_t orvo_lapack_ilaenv(int64_t ispec, std::string_view name, std::string_vie
 
   if (orvo_lapack_seam.tuning)
     if (const tuning_answer answer = orvo_lapack_seam.tuning(query)) return *answer;
-  const tuning_row* row = first_row;
+  const tuning_row* row = first_row(query.routine);
   while (row && row->routine != query.routine) row = row->next;
   if (row)
     if (const tuning_answer answer = row->answer(query)) return *answer;
