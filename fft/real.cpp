@@ -4,6 +4,8 @@
 //               forward                                     backward
 //   rank 2      rows; barrier; columns                      pairs of columns; real columns on the caller; rows
 //   rank r > 2  along 0 and 1; 2, ..., r - 2; r - 1         along r - 1; 2, ..., r - 2; 1 and 0
+#include <optional>
+
 #include "fft/pass.hpp"
 
 namespace orvo::fft {
@@ -29,12 +31,13 @@ void forward_2d(call<R>& c, const box<R>& data) {
 /// The spectrum is larger than the output, so out of place the complex passes work in a compact buffer.
 template <class R>
 void backward_3d(call<R>& c, const box<R>& data) {
-  work_buffer<R> compact;
+  std::optional<borrowed_memory> compact;
   view<R> spectrum = data.from;
   if (c.first.placement == out_of_place || !rows_coincide(data, backward)) {
-    compact = work_buffer<R>(2 * data.points(), orvo_serv_cpu_detect() == cpu_avx ? 4096 : 256);
-    if (!compact) return c.note(no_memory);
-    spectrum = dense_view(compact.data(), data.extent, 2);
+    const size_t alignment = orvo_serv_cpu_detect() == cpu_avx ? 4096 : 256;
+    compact.emplace(c.first.state->half_spectrum, 2 * data.points() * int64_t{sizeof(R)}, alignment);
+    if (!*compact) return c.note(no_memory);
+    spectrum = dense_view(static_cast<R*>(compact->data()), data.extent, 2);
   }
   const int last = c.first.transform_rank - 1;
   const int64_t threads = data.extent[last - 1];

@@ -5,7 +5,7 @@
 
 #include "core/fft/line_plan.hpp"
 #include "core/fft/records.hpp"
-#include "core/serv/work_buffer.hpp"
+#include "core/fft/scratch.hpp"
 
 /// Creates the first node of a transform, with dense strides. Its commit method and its computes call `entries`.
 ORVO_CORE_API int32_t orvo_dft_dfti_create(orvo_dft_descriptor** node, int32_t precision, int32_t domain, int64_t rank,
@@ -33,6 +33,7 @@ struct node_state {
   int64_t input_offset = 0, output_offset = 0;
   int32_t only_way = 0;  // of the first node: a direction, or 0 for both
   const layer_entries* entries = nullptr;
+  kept_memory half_spectrum;  // of the way back to reals in three dimensions and more
   line_plan plans[4];  // by line_kind; only those that the node needs are made
 };
 

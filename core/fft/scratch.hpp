@@ -1,5 +1,7 @@
-// The scratch of one thread for one pass.
+// The scratch of one thread for one pass, and memory for whole transforms.
 #pragma once
+
+#include <atomic>
 
 #include "core/serv/work_buffer.hpp"
 
@@ -27,6 +29,43 @@ class thread_scratch {
   void* data_;
   work_buffer<char> heap_;
   alignas(64) char stack_[stack_bytes];
+};
+
+/// Memory that a transform keeps from call to call, since the system takes long to give much of it anew
+struct kept_memory {
+  std::atomic<bool> lent{false};
+  int64_t bytes = 0;
+  work_buffer<char> buffer;
+};
+
+/// What a transform keeps if no other call has it, else memory of this call's own. False when there is none.
+class borrowed_memory {
+ public:
+  borrowed_memory(kept_memory& kept, int64_t bytes, size_t alignment) {
+    if (kept.lent.exchange(true, std::memory_order_acquire)) {
+      own_ = work_buffer<char>(bytes, alignment);
+      data_ = own_.data();
+      return;
+    }
+    lender_ = &kept;
+    if (kept.bytes < bytes) {
+      kept.buffer = work_buffer<char>(bytes, alignment);
+      kept.bytes = kept.buffer ? bytes : 0;
+    }
+    data_ = kept.buffer.data();
+  }
+  borrowed_memory(const borrowed_memory&) = delete;
+  ~borrowed_memory() {
+    if (lender_) lender_->lent.store(false, std::memory_order_release);
+  }
+
+  explicit operator bool() const { return data_ != nullptr; }
+  void* data() const { return data_; }
+
+ private:
+  kept_memory* lender_ = nullptr;
+  work_buffer<char> own_;
+  void* data_ = nullptr;
 };
 
 }  // namespace orvo::fft
