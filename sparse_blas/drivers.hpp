@@ -163,7 +163,8 @@ void add_to_shared_rows(thread_budget budget, private_output_rule rule, double w
   if (length < 1) return;
   if (divides_columns(budget, work, y, n)) {
     const int64_t unit = column_granule(y);
-    run_team(product_team(budget, work * n, ceil_div(n, unit)), [&](int64_t t, int64_t team) {
+    // Threads without a column cost less than a team of another size than the one before.
+    run_team(product_team(budget, work * n, budget.threads), [&](int64_t t, int64_t team) {
       const range mine = split_granules(n, unit, team, t);
       if (mine.empty()) return;
       const dense<T> out = y.from_column(mine.first);
