@@ -24,8 +24,9 @@ struct orvo_core_answers {
   int64_t fast_memory = -1;    // orvo_serv_check_fast_memory_size
 
   // the machine
-  const char* system_files = "/sys/devices/system";  // the folder in which the system describes its processors
-  const char* allowed_processors = nullptr;          // "0-3,8" are the only ones to use; null: as the system has it
+  const char* system_files = "";             // a folder that holds sys/ and proc/ in the place of the system's own
+  const char* allowed_processors = nullptr;  // "0-3,8" are the only ones to use; null: as the system has it
+  bool follow_load = true;                   // leave alone the cores that other programs hold
 
   // who hears of refused arguments (null: they are printed) and of progress (null: nobody), from any thread
   void (*xerbla)(std::string_view routine, int64_t position) = nullptr;

@@ -22,7 +22,7 @@ class call {
   call(const orvo_dft_descriptor& node, direction call_way, void* work)
       : first(node),
         way(call_way),
-        budget(std::min(orvo_serv_domain_get_max_threads(ORVO_DOMAIN_FFT), node.thread_limit)),
+        budget(std::min<int64_t>(thread_budget(ORVO_DOMAIN_FFT), node.thread_limit)),
         work_(work) {}
 
   int32_t result() const { return status_.get(); }

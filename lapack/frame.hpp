@@ -18,7 +18,7 @@
 namespace orvo {
 
 /// The threads that a LAPACK call may use
-inline int64_t lapack_budget() { return std::max(1, orvo_serv_get_max_threads()); }
+inline int64_t lapack_budget() { return thread_budget(); }
 
 /// run_team for bodies that call kernels. A team of one has no region of its own, so a body uses no OpenMP construct:
 /// it divides by the splits or an atomic counter, and waits by team_barrier or group_barrier.

@@ -5,6 +5,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cmath>
+#include <cstdio>
 #include <fstream>
 #include <set>
 #include <string>
@@ -33,10 +35,12 @@ processor_set parse_list(const std::string& text) {
   return set;
 }
 
+std::ifstream open(const std::string& file) { return std::ifstream(orvo_core_seam.system_files + file); }
+
 /// The first line of a file of the system's, empty when there is none
 std::string read(const std::string& file) {
   std::string line;
-  std::getline(std::ifstream(orvo_core_seam.system_files + ("/" + file)), line);
+  std::getline(open(file), line);
   return line;
 }
 
@@ -65,21 +69,45 @@ processor_set allowed_processors() {
   return set;
 }
 
+/// Each core is named by the list of its threads; nothing when the system has no such list.
+std::set<std::string> cores_of(const processor_set& allowed) {
+  std::set<std::string> cores;
+  for (const int p : allowed)
+    cores.insert(read("/sys/devices/system/cpu/cpu" + std::to_string(p) + "/topology/thread_siblings_list"));
+  if (cores.count("")) cores.clear();
+  return cores;
+}
+
+constexpr int32_t no_quota = INT32_MAX;
+
+int32_t to_processors(double quota, double period) {
+  return quota > 0 && period > 0 ? static_cast<int32_t>(std::ceil(quota / period)) : no_quota;
+}
+
+/// What one control group grants: "200000 100000" in cpu.max, or "max" for the first; in the older layout two files,
+/// the first with -1 for no quota.
+int32_t quota_of(const std::string& folder) {
+  double quota = 0, period = 0;
+  if (open(folder + "/cpu.max") >> quota >> period) return to_processors(quota, period);
+  open(folder + "/cpu.cfs_quota_us") >> quota;
+  open(folder + "/cpu.cfs_period_us") >> period;
+  return to_processors(quota, period);
+}
+
 }  // namespace
 
 uint32_t GetLastError() { return last_error; }
 
 bool GetLogicalProcessorInformationEx(void* buffer, uint32_t* length) {
   const processor_set allowed = allowed_processors();
-  std::set<std::string> cores;  // each named by the list of its threads
-  for (const int p : allowed) cores.insert(read("cpu/cpu" + std::to_string(p) + "/topology/thread_siblings_list"));
-  if (cores.empty() || cores.count("")) {
+  const std::set<std::string> cores = cores_of(allowed);
+  if (cores.empty()) {
     last_error = ERROR_NOT_SUPPORTED;
     return false;
   }
-  const processor_set online = parse_list(read("node/online"));
+  const processor_set online = parse_list(read("/sys/devices/system/node/online"));
   const auto nodes = std::count_if(online.begin(), online.end(), [&](int node) {
-    const processor_set members = parse_list(read("node/node" + std::to_string(node) + "/cpulist"));
+    const processor_set members = parse_list(read("/sys/devices/system/node/node" + std::to_string(node) + "/cpulist"));
     return std::any_of(members.begin(), members.end(), [&](int p) { return allowed.count(p) != 0; });
   });
 
@@ -97,6 +125,57 @@ bool GetLogicalProcessorInformationEx(void* buffer, uint32_t* length) {
 }
 
 int32_t GetActiveProcessorCount() { return static_cast<int32_t>(allowed_processors().size()); }
+
+/// Each line of /proc/self/cgroup names a group:  0::/user/job  or, in the older layout,  4:cpu,cpuacct:/user/job
+int32_t GetProcessorQuota() {
+  int32_t least = no_quota;
+  std::ifstream groups = open("/proc/self/cgroup");
+  for (std::string line; std::getline(groups, line);) {
+    const size_t controllers = line.find(':') + 1, path = line.find(':', controllers) + 1;
+    if (controllers == 0 || path == 0) continue;
+    const bool unified = path == controllers + 1;
+    const std::string names = "," + line.substr(controllers, path - controllers - 1) + ",";
+    if (!unified && names.find(",cpu,") == std::string::npos) continue;
+    // A container may see its own group as the root of all, whatever the name says: groups that aren't there grant all.
+    const std::string root = unified ? "/sys/fs/cgroup" : "/sys/fs/cgroup/cpu";
+    for (std::string group = line.substr(path);; group.resize(group.rfind('/'))) {
+      least = std::min(least, quota_of(root + group));
+      if (group.find('/') == std::string::npos) break;
+    }
+  }
+  return least;
+}
+
+busy_clock::busy_clock() {
+  const processor_set allowed = allowed_processors();
+  for (const int p : allowed) {
+    counted_.resize(p + 1);
+    counted_[p] = true;
+  }
+  const size_t cores = cores_of(allowed).size();
+  cores_ = static_cast<int64_t>(cores > 0 ? cores : allowed.size());
+}
+
+/// A line a processor, in ticks:  cpu0 user nice system idle iowait irq softirq ...
+double busy_clock::seconds() const {
+  static const double ticks_a_second = static_cast<double>(sysconf(_SC_CLK_TCK));
+  std::ifstream times = open("/proc/stat");
+  std::string line;
+  std::getline(times, line);  // all processors together
+  double ticks = 0;
+  bool known = false;
+  while (std::getline(times, line) && line.compare(0, 3, "cpu") == 0) {
+    unsigned processor = 0;
+    unsigned long long user, nice, system, idle, iowait, irq, softirq;
+    if (sscanf(line.c_str(), "cpu%u %llu %llu %llu %llu %llu %llu %llu", &processor, &user, &nice, &system, &idle,
+               &iowait, &irq, &softirq) != 8)
+      continue;
+    if (processor >= counted_.size() || !counted_[processor]) continue;
+    ticks += static_cast<double>(user + nice + system + irq + softirq);
+    known = true;
+  }
+  return known ? ticks / ticks_a_second : -1;
+}
 
 void GetProcessAffinityMask(uint64_t* process, uint64_t* system) {
   *process = *system = 0;

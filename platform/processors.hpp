@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "core/types.hpp"
 
@@ -23,6 +24,23 @@ ORVO_CORE_API uint32_t GetLastError();
 ORVO_CORE_API bool GetLogicalProcessorInformationEx(void* buffer, uint32_t* length);
 /// Logical processors
 ORVO_CORE_API int32_t GetActiveProcessorCount();
+
+/// The processors' worth of time that this process may use, rounded up, where it runs under a quota (a container may
+/// have 2 of 8 processors' time on all 8 of them); else a number above any machine's.
+ORVO_CORE_API int32_t GetProcessorQuota();
+
+/// Tells how long the processors that this process may use have worked since the machine started.
+class ORVO_CORE_API busy_clock {
+ public:
+  busy_clock();
+  /// Of all of them together; negative when the system doesn't tell
+  double seconds() const;
+  int64_t cores() const { return cores_; }
+
+ private:
+  std::vector<bool> counted_;  // by processor number
+  int64_t cores_ = 0;
+};
 
 /// One bit a processor: those of the process and those of the machine. Both are zero when there are more than 64.
 ORVO_CORE_API void GetProcessAffinityMask(uint64_t* process, uint64_t* system);

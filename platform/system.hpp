@@ -3,6 +3,8 @@
 
 #include <dlfcn.h>
 #include <pthread.h>
+#include <sys/stat.h>
+#include <time.h>
 
 #include <cstdint>
 
@@ -19,5 +21,26 @@ inline bool TlsFree(uint32_t index) { return pthread_key_delete(index) == 0; }
 
 /// A function of a loaded module, or null.
 inline void* GetProcAddress(void* module, const char* name) { return dlsym(module, name); }
+
+/// Calls `before` whenever this process is about to be copied, and `in_copy` first thing in the copy. Returns 0 or an
+/// error number.
+inline int on_fork(void (*before)(), void (*in_copy)()) { return pthread_atfork(before, nullptr, in_copy); }
+
+/// The threads of this process, or 0 when the system doesn't tell: each has a folder.
+inline int thread_count() {
+  struct stat folder;
+  constexpr int itself_and_parent = 2;
+  return stat("/proc/self/task", &folder) == 0 ? static_cast<int>(folder.st_nlink) - itself_and_parent : 0;
+}
+
+inline double seconds_of(clockid_t clock) {
+  timespec t;
+  clock_gettime(clock, &t);
+  return static_cast<double>(t.tv_sec) + 1e-9 * static_cast<double>(t.tv_nsec);
+}
+/// In steps of some milliseconds, but in a few nanoseconds
+inline double coarse_time() { return seconds_of(CLOCK_MONOTONIC_COARSE); }
+/// What all threads of this process have worked
+inline double own_processor_time() { return seconds_of(CLOCK_PROCESS_CPUTIME_ID); }
 
 }  // namespace orvo::platform

@@ -4,7 +4,6 @@
 #include <limits>
 
 #include "core/serv/work_buffer.hpp"
-#include "orvo/serv.h"
 #include "services/split.hpp"
 #include "services/team.hpp"
 
@@ -32,7 +31,7 @@ int32_t jacobian(Function* f, const int64_t* variables, const int64_t* values, R
   if (n <= 0 || m <= 0 || eps <= 0) return ORVO_TRS_BAD_ARGUMENT;
 
   // Each thread's part begins on a cache line.
-  const int64_t threads = orvo_serv_get_max_threads();
+  const int64_t threads = thread_budget();
   constexpr int64_t line = 64 / sizeof(R);
   if (std::max(n, m) > std::numeric_limits<int64_t>::max() / threads - line) return ORVO_TRS_NO_MEMORY;
   const int64_t value_pitch = round_up(m, line), point_pitch = round_up(n, line);

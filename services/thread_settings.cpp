@@ -10,6 +10,7 @@
 
 #include "core/serv/services.hpp"
 #include "orvo/serv.h"
+#include "platform/processors.hpp"
 #include "platform/system.hpp"
 #include "services/atexit_list.hpp"
 #include "services/topology.hpp"
@@ -189,6 +190,8 @@ void orvo_serv_ensure_initialized() {
     orvo_serv_read_thread_env();
     orvo_serv_topology& t = orvo_topology;
     orvo_serv_detect_topology(t.cpus, t.cores, t.logical);
+    const int32_t quota = GetProcessorQuota();
+    for (int32_t* count : {&t.cpus, &t.cores, &t.logical}) *count = std::min(*count, quota);
     t.cores_per_cpu = t.cores / t.cpus;
     t.ht = t.cores != t.logical;
     settings.init_pending.store(0, std::memory_order_release);

@@ -4,6 +4,7 @@
 #include <bitset>
 #include <cstdint>
 
+/// Under a quota of processor time a process counts no more processors than the quota gives time for.
 struct orvo_serv_topology {
   int32_t logical = 1;
   int32_t cores = -1;

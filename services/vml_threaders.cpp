@@ -81,7 +81,7 @@ template <class Vector, class... Others>
 int32_t orvo_vml_serv_threader(int32_t (*kernel)(int32_t, Vector, Others...), int32_t n, float cost, void* module,
                                std::type_identity_t<Vector> a, std::type_identity_t<Others>... others) {
   if (n < 100) return kernel(n, a, others...);
-  int32_t threads = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_VML);
+  int32_t threads = orvo::thread_budget(ORVO_DOMAIN_VML);
   if (threads > 1 && orvo_serv_get_dynamic()) orvo_vml_serv_GetMinN(&threads, n, cost);
   if (threads <= 1) return kernel(n, a, others...);
 

@@ -17,7 +17,7 @@ void orvo_spblas_bsr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_b
                                dense<const T> b, T beta, dense<T> c, int64_t n) {
   if (n < 1) return;
   if (is_identity(code)) return multiply_identity(a.rows * a.lb, a.cols * a.lb, alpha, b, beta, c, n);
-  const thread_budget budget = thread_budget::now();
+  const call_budget budget = call_budget::now();
   const auto elements = [&](range blocks) { return range{blocks.first * a.lb, blocks.last * a.lb}; };
   const auto share = [&](int64_t team, int64_t t) { return balanced_rows(a, team, t); };
 

@@ -47,7 +47,7 @@ template <class T, class I>
 class compressed_rows {
  public:
   explicit compressed_rows(const orvo_spblas_coo_arrays<T, I>& a)
-      : a_(a), threads_(private_output_team(thread_budget::now(), a.nnz, coo_private_outputs)) {
+      : a_(a), threads_(private_output_team(call_budget::now(), a.nnz, coo_private_outputs)) {
     a_.rows = std::max(a.rows, a.cols);  // entries that don't count may stand below the last row
     a_.nnz = std::max<int64_t>(a.nnz, 0);
     pntr_ = orvo::work_buffer<I>(a_.rows + 1);
@@ -148,7 +148,7 @@ struct unsorted_product {
 
 /// Threads add to copies of C, or divide its columns.
 template <class T, class I>
-void add_to_copies(const unsorted_product<T, I>& product, thread_budget budget, T beta, dense<T> c, int64_t n) {
+void add_to_copies(const unsorted_product<T, I>& product, call_budget budget, T beta, dense<T> c, int64_t n) {
   const int64_t nnz = product.a.nnz, length = product.rows_of_c;
   add_to_shared_rows(
       budget, coo_private_outputs, nnz, nnz, c, length, n, beta,
@@ -162,7 +162,7 @@ void add_to_copies(const unsorted_product<T, I>& product, thread_budget budget, 
 /// Each thread writes its own rows of C alone. It goes through its part of the entries, which in most matrices add to
 /// just these rows; the chunks that don't are left for all threads to pick from.
 template <class T, class I>
-void add_to_own_rows(const unsorted_product<T, I>& product, thread_budget budget, T beta, dense<T> c, int64_t n) {
+void add_to_own_rows(const unsorted_product<T, I>& product, call_budget budget, T beta, dense<T> c, int64_t n) {
   const int64_t nnz = product.a.nnz, length = product.rows_of_c, chunk = coo_private_outputs.chunk;
   const int64_t chunks = orvo::ceil_div(nnz, chunk);
   const auto entries = [&](int64_t i) { return range{i * chunk, std::min((i + 1) * chunk, nnz)}; };
@@ -210,7 +210,7 @@ void orvo_spblas_coo_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_c
     beta = T(1);
   }
   const unsorted_product<T, I> product{code, a, rows_of_c, alpha, b};
-  const thread_budget budget = thread_budget::now();
+  const call_budget budget = call_budget::now();
   // New memory costs more than to pick from the entries once a thread, unless these are many for each copied row.
   const bool many_entries = a.nnz >= 2 * budget.threads * rows_of_c;
   if (many_entries || divides_columns(budget, a.nnz, c, n))

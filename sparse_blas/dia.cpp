@@ -21,7 +21,7 @@ void multiply(transposition trans, std::optional<description> kind, orvo_spblas_
   if (trans != transposition::n && !transposed(product.code)) std::swap(a.rows, a.cols);  // as many rows as C has
   if (is_identity(product.code)) a.ndiag = 0;
   const double work = static_cast<double>(length) * a.ndiag * n;
-  run_in_pieces(product_team(thread_budget::now(), work, length), work, [&](int64_t piece, int64_t pieces) {
+  run_in_pieces(product_team(call_budget::now(), work, length), work, [&](int64_t piece, int64_t pieces) {
     const range rows = orvo::split_even(length, pieces, piece);
     orvo_spblas_dia_mmout_par(product.code, a, rows, product.sign(alpha), b, beta, c, n);
   });

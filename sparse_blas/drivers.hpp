@@ -146,7 +146,7 @@ int64_t column_granule(dense<T> y) {
 /// Whether threads own columns of y in place of rows: then they never meet, but each reads the whole matrix. `work`
 /// counts multiplications for one column.
 template <class T>
-bool divides_columns(thread_budget budget, double work, dense<T> y, int64_t n) {
+bool divides_columns(call_budget budget, double work, dense<T> y, int64_t n) {
   constexpr double small_matrix = 32768;
   return n > 1 && (n >= budget.threads * column_granule(y) || work <= small_matrix);
 }
@@ -158,7 +158,7 @@ bool divides_columns(thread_budget budget, double work, dense<T> y, int64_t n) {
 /// little beside each boundary and for a scattered one everywhere. They lie where the work is, so that little of it is
 /// left for the end.
 template <class T, class Share, class Touched, class AddTo>
-void add_to_shared_rows(thread_budget budget, private_output_rule rule, double work, int64_t things, dense<T> y,
+void add_to_shared_rows(call_budget budget, private_output_rule rule, double work, int64_t things, dense<T> y,
                         int64_t length, int64_t n, T beta, Share&& share, Touched&& touched, AddTo&& add_to) {
   if (length < 1) return;
   if (divides_columns(budget, work, y, n)) {
@@ -193,7 +193,7 @@ void add_to_shared_rows(thread_budget budget, private_output_rule rule, double w
 /// their number) works in place. C may be B.
 template <class T, class Solve>
 void solve_by_columns(T alpha, dense<const T> b, dense<T> c, int64_t rows, int64_t n, Solve&& solve) {
-  run_team(solve_team(thread_budget::now(), n), [&](int64_t t, int64_t team) {
+  run_team(solve_team(call_budget::now(), n), [&](int64_t t, int64_t team) {
     const range mine = split_tail(n, team, t);
     if (mine.empty()) return;
     const dense<T> some = c.from_column(mine.first);

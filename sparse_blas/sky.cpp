@@ -25,7 +25,7 @@ void multiply(const char* transa, const char* matdescra, int64_t m, int64_t n, i
   const orvo_spblas_sky_arrays<T, I> a{alpha == T(0) ? 0 : std::min(m, k), val, pntr};
   const double stored = a.rows < 1 || is_identity(code) ? a.rows : pntr[a.rows] - pntr[0];
   add_to_shared_rows(
-      thread_budget::now(), csr_private_outputs, stored, a.rows, c, length, n, beta,
+      call_budget::now(), csr_private_outputs, stored, a.rows, c, length, n, beta,
       [&](int64_t team, int64_t t) {
         if (code.type == matrix_type::d) return orvo::split_even(a.rows, team, t);
         const auto work = [&](int64_t i) { return int64_t{pntr[i]} + i; };

@@ -3,19 +3,18 @@
 
 #include "core/spblas/views.hpp"
 #include "orvo/serv.h"
+#include "services/budget.hpp"
 #include "services/split.hpp"
 
 namespace orvo::spblas {
 
 /// What the caller allows: a dynamic budget may be lowered to what the work deserves, a fixed one is taken as it is.
-struct thread_budget {
+struct call_budget {
   int64_t threads;
   bool dynamic;
   int64_t cores = 1;  // of one processor
 
-  static thread_budget now() {
-    return {orvo_serv_get_max_threads(), orvo_serv_get_dynamic() != 0, orvo_serv_get_ncorespercpu()};
-  }
+  static call_budget now() { return {thread_budget(), orvo_serv_get_dynamic() != 0, orvo_serv_get_ncorespercpu()}; }
 };
 
 /// Products whose threads may add into the same elements, and so need outputs of their own
@@ -26,14 +25,14 @@ struct private_output_rule {
 };
 inline constexpr private_output_rule csr_private_outputs{100, 8, 256}, coo_private_outputs{500, 16, 2048};
 
-constexpr int64_t private_output_team(thread_budget budget, int64_t things, private_output_rule rule) {
+constexpr int64_t private_output_team(call_budget budget, int64_t things, private_output_rule rule) {
   const int64_t deserved = budget.dynamic ? std::min(things / rule.per_thread, rule.most) : things;
   return std::max<int64_t>(1, std::min(budget.threads, deserved));
 }
 
 /// Products whose threads never meet: `work` counts multiplications. Beyond a processor's cores a thread must have more
 /// to do.
-constexpr int64_t product_team(thread_budget budget, double work, int64_t parts) {
+constexpr int64_t product_team(call_budget budget, double work, int64_t parts) {
   const double cores = static_cast<double>(budget.cores);
   const double deserved = !budget.dynamic        ? budget.threads
                           : work < 400 * cores   ? work / 400
@@ -52,7 +51,7 @@ constexpr int64_t product_pieces(int64_t team, double work) {
 }
 
 /// Solves with n right-hand sides, divided by columns: each thread reads the whole matrix.
-constexpr int64_t solve_team(thread_budget budget, int64_t n) { return n > 500 * budget.threads ? budget.threads : 1; }
+constexpr int64_t solve_team(call_budget budget, int64_t n) { return n > 500 * budget.threads ? budget.threads : 1; }
 
 /// The row at which part t of `parts` begins when every part gets about the same work. work(i) is the work before row
 /// i, never decreasing: with work(i) = pntrb[i] - pntrb[0] + i a row costs as much as an entry. Parts may be empty.

@@ -9,7 +9,7 @@
 namespace orvo::handles {
 
 /// The analyses and the conversion of coordinates go by the library's budget, the others by OpenMP's own setting.
-inline int64_t library_team() { return orvo_serv_get_max_threads(); }
+inline int64_t library_team() { return thread_budget(); }
 inline int64_t openmp_team() { return omp_get_max_threads(); }
 
 /// Calls body(some rows) once on each thread.

@@ -29,7 +29,7 @@ struct orvo_blas_l1_ctx {
   /// must keep their order.
   int64_t threads() const {
     if (n < 2 * part_size() || incx == 0 || incy == 0) return 1;
-    const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+    const int64_t budget = thread_budget(ORVO_DOMAIN_BLAS);
     return std::clamp<int64_t>(budget, 1, (n + part_size() - 1) / part_size());
   }
 

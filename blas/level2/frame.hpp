@@ -7,18 +7,19 @@
 #include "core/serv/processor_codes.hpp"
 #include "core/serv/services.hpp"
 #include "orvo/serv.h"
+#include "services/budget.hpp"
 #include "services/reproducibility.hpp"
 
 namespace orvo::level2 {
 
 /// Threads that a call may have; 1 on processors that the drivers are not tuned for.
-inline int64_t thread_budget() {
+inline int64_t level2_budget() {
   if (orvo_serv_cpu_detect() < cpu_ssse3 || !orvo_serv_tavrin_cpu()) return 1;
-  return std::max(1, orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS));
+  return thread_budget(ORVO_DOMAIN_BLAS);
 }
 
 /// The same for operations that also keep to one thread while the results of an older instruction set are asked for.
-inline int64_t reproducible_thread_budget() { return reproduces_before_avx() ? 1 : thread_budget(); }
+inline int64_t reproducible_thread_budget() { return reproduces_before_avx() ? 1 : level2_budget(); }
 
 /// Whether a call may be divided. One with a refused argument goes to the sequential kernel whole
 /// (core/blas/refused.hpp says why).

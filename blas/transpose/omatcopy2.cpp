@@ -1,7 +1,6 @@
 // B = alpha op(A), out of place
 #include "core/transpose/omatcopy2.hpp"
 #include "blas/transpose/plan.hpp"
-#include "orvo/serv.h"
 #include "orvo/trans.h"
 #include "services/team.hpp"
 
@@ -17,7 +16,7 @@ static void orvo_trans_omatcopy2_par(char ordering, char trans, int64_t rows, in
   const auto offset = [by_rows](int64_t i, int64_t j, int64_t ld, int64_t stride) {
     return by_rows ? i * ld + j * stride : i * stride + j * ld;
   };
-  run_team(orvo_serv_domain_get_max_threads(ORVO_DOMAIN_ALL), [&](int64_t t, int64_t team) {
+  run_team(thread_budget(), [&](int64_t t, int64_t team) {
     matrix_piece own{{0, rows}, {0, cols}};
     if (tiles_evenly(rows, cols, team))
       own = orvo_trans_par_tile2d(rows, cols, team, t);

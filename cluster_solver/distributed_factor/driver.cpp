@@ -9,7 +9,7 @@
 // Every group of allocations ends in an agreement, and the ranks leave only there.
 #include "cluster_solver/distributed_factor/call.hpp"
 #include "orvo/cpds_factor.h"
-#include "orvo/serv.h"
+#include "services/budget.hpp"
 
 #pragma GCC diagnostic ignored "-Wunused-parameter"  // the reserved positions
 
@@ -20,9 +20,7 @@ template <class T, class I>
 class store_driver {
  public:
   store_driver(const communicator& comm, const store_call<T, I>& call)
-      : comm_(comm),
-        call_(call),
-        threads_(team_for_quarters(orvo_serv_get_max_threads(), call.structure.n, comm.size())) {}
+      : comm_(comm), call_(call), threads_(team_for_quarters(thread_budget(), call.structure.n, comm.size())) {}
 
   /// The status is no_memory also for a map or a storage that can't be used.
   pds::factor_result run() {

@@ -4,7 +4,7 @@
 #include "core/direct_solver/ready_queue.hpp"
 #include "core/direct_solver/records.hpp"
 #include "orvo/cpds_factor.h"
-#include "orvo/serv.h"
+#include "services/budget.hpp"
 
 namespace orvo::cluster {
 namespace {
@@ -112,7 +112,7 @@ template <class T, class I>
 int32_t orvo_cpds_fct_omp_driver(structure<I>& s) {
   const communicator comm(s.comm);
   if (comm.agree(s.block_size > 1)) return no_memory;
-  const int64_t threads = std::min<int64_t>(orvo_serv_get_max_threads(), s.n);
+  const int64_t threads = std::min<int64_t>(thread_budget(), s.n);
   count_from_one(s.domain_bounds, 2 * int64_t{s.num_domains});
   count_from_one(s.panel_bounds, std::max<int64_t>(s.num_domains, comm.size()) * s.num_levels);
   const pds::factor_result result =

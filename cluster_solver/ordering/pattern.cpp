@@ -3,7 +3,7 @@
 //   upper triangle   list i = column i above the diagonal, then row i right of it
 //   whole rows       list i = the union of column i and row i
 #include "cluster_solver/transposed_block.hpp"
-#include "orvo/serv.h"
+#include "services/budget.hpp"
 
 namespace orvo::cluster {
 namespace {
@@ -81,7 +81,7 @@ void for_each_in_union(const structure<I>& s, int64_t i, Visit&& visit) {
 /// Replaces the lists of A^T by those of A + A^T; without memory they stay.
 template <class I>
 bool merge_with_rows(structure<I>& s) {
-  const int64_t threads = orvo_serv_get_max_threads();
+  const int64_t threads = thread_budget();
   auto starts = work_buffer<I>::zeroed(int64_t{s.nloc} + 1);
   if (!starts) return false;
   share_loop(threads, {0, s.nloc}, [&](int64_t i) { for_each_in_union(s, i, [&](I) { ++starts[i + 1]; }); });

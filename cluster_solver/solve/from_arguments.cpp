@@ -4,7 +4,7 @@
 #include "core/cluster/rank_store.hpp"
 #include "direct_solver/solve/arguments.hpp"
 #include "orvo/cpds_solve.h"
-#include "orvo/serv.h"
+#include "services/budget.hpp"
 
 namespace orvo::cluster {
 namespace {
@@ -87,8 +87,7 @@ I orvo_pds_slv_omp(const solve_arguments<T, I>& a, I* marks) {
 
 template <class T, class I>
 I orvo_pds_slv_omp_nrhs(const solve_arguments<T, I>& a) {
-  return solve_from_arguments(
-      a, [](const auto& context) { return solve_many_columns(context, orvo_serv_get_max_threads()); });
+  return solve_from_arguments(a, [](const auto& context) { return solve_many_columns(context, thread_budget()); });
 }
 
 }  // namespace

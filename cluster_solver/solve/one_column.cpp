@@ -8,7 +8,7 @@
 #include "cluster_solver/solve/levels.hpp"
 #include "core/serv/reproducibility.hpp"
 #include "direct_solver/solve/group_tree.hpp"
-#include "orvo/serv.h"
+#include "services/budget.hpp"
 
 namespace orvo::cluster {
 namespace {
@@ -37,8 +37,7 @@ class one_column {
         marks_(marks),
         x_(context.x.columns({0, 1})),
         lengths_(work_lengths_of(context)),
-        plan_(plan_one_column(orvo_serv_get_max_threads(), context.factor.structure.n,
-                              tree && context.comm.size() == 2)) {}
+        plan_(plan_one_column(thread_budget(), context.factor.structure.n, tree && context.comm.size() == 2)) {}
 
   int32_t solve() {
     run_team(plan_.threads, [&](int64_t thread, int64_t team) { run(thread, team); });

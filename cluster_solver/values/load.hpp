@@ -5,7 +5,7 @@
 
 #include "cluster_solver/rank_factor.hpp"
 #include "cluster_solver/transposed_block.hpp"
-#include "orvo/serv.h"
+#include "services/budget.hpp"
 
 namespace orvo::cluster {
 
@@ -86,7 +86,7 @@ void place_values(const structure<I>& s, const rank_pieces& stored, int64_t thre
 /// The team of the phases that follow
 template <class I>
 void take_thread_budget(structure<I>& s) {
-  s.num_threads = static_cast<I>(std::clamp<int64_t>(s.n, 1, orvo_serv_get_max_threads()));
+  s.num_threads = static_cast<I>(std::clamp<int64_t>(s.n, 1, thread_budget()));
 }
 
 }  // namespace orvo::cluster

@@ -45,4 +45,34 @@ inline void group_barrier(barrier_cell& cell, int64_t member, int64_t size) {
   }
 }
 
+/// Barrier of a whole team. Its threads may have to wait for one that doesn't run, as other programs or a larger team
+/// hold the cores; so after a while they sleep.
+class team_meeting {
+ public:
+  void wait(int64_t team) {
+    const int32_t round = round_.load(std::memory_order_relaxed);  // can't end before this thread has arrived
+    if (arrived_.fetch_add(1, std::memory_order_acq_rel) + 1 == team) {
+      arrived_.store(0, std::memory_order_relaxed);
+      round_.store(round + 1, std::memory_order_release);
+      round_.notify_all();
+      return;
+    }
+    const auto ended = [&] { return round_.load(std::memory_order_acquire) != round; };
+    for (int polls = 0; polls < pauses_before_yield; ++polls) {
+      if (ended()) return;
+      __builtin_ia32_pause();
+    }
+    for (int yields = 0; yields < yields_before_sleep; ++yields) {
+      if (ended()) return;
+      orvo_serv_thread_yield();
+    }
+    while (!ended()) round_.wait(round, std::memory_order_acquire);
+  }
+
+ private:
+  static constexpr int yields_before_sleep = 1000;
+  alignas(64) std::atomic<int32_t> arrived_{0};
+  alignas(64) std::atomic<int32_t> round_{0};
+};
+
 }  // namespace orvo

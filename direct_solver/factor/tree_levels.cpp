@@ -9,7 +9,7 @@
 #include "core/serv/work_buffer.hpp"
 #include "direct_solver/factor/schemes.hpp"
 #include "direct_solver/factor/tree_plan.hpp"
-#include "orvo/serv.h"
+#include "services/budget.hpp"
 
 namespace orvo::pds {
 namespace {
@@ -38,7 +38,7 @@ class tree_scheme {
   }
 
   factor_result run() {
-    const int64_t budget = orvo_serv_get_max_threads();
+    const int64_t budget = thread_budget();
     const work_buffer<lane_cell> cells(budget);
     if (!cells) return {status_no_memory, {}};
     std::uninitialized_value_construct_n(cells.data(), budget);

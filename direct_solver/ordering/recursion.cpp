@@ -106,7 +106,8 @@ ordering_status dissect(orvo_pds_metis_ctrl<I>& control, const dissection<I>& jo
   const nested_regions allowed(nested.multiplier == 1);
   orvo_pds_metis_ctrl<I> left_control = control;
   ordering_status left_status = ordered, right_status = ordered;
-  open_region(2, [&](int64_t t, int64_t team) {
+  // Threads without a part would wait for this region, and the regions inside it need their cores.
+  run_foreign(2, [&](int64_t t, int64_t team) {
     if (t == 0) right_status = order_part(control, job, right, threads, next);
     if (t == team - 1) left_status = order_part(left_control, job, left, threads, next);
   });

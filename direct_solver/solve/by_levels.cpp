@@ -2,13 +2,13 @@
 #include "direct_solver/solve/arguments.hpp"
 #include "direct_solver/solve/group_tree.hpp"
 #include "orvo/pds_solve.h"
-#include "orvo/serv.h"
+#include "services/budget.hpp"
 
 namespace orvo::pds {
 
 template <class T, class I>
 bool solve_by_levels(const solve_factor<T, I>& factor, int64_t phase, const solve_tree<I>& tree, I* marks, T* x) {
-  const levels_team team = plan_levels(tree.leaves, orvo_serv_get_max_threads());
+  const levels_team team = plan_levels(tree.leaves, thread_budget());
   group_tree groups(tree, team.workers_per_leaf);
   return solve_on_tree(
       factor, phase, groups, team.threads_per_worker, marks, x,

@@ -3,7 +3,7 @@
 
 #include "direct_solver/vbsr/vbsr.hpp"
 #include "orvo/pds_analysis.h"
-#include "orvo/serv.h"
+#include "services/budget.hpp"
 
 namespace orvo::pds {
 namespace {
@@ -12,7 +12,7 @@ template <class R, class I>
 bool convert(sorted_rows<I> a, const R* values, int64_t reals_per_value, I percent, orvo_pds_vbsr<R, I>& blocks) {
   constexpr int64_t least_rows_a_thread = 3;
   if (a.n < 1) return false;
-  const int64_t threads = std::clamp<int64_t>(a.n / least_rows_a_thread, 1, orvo_serv_get_max_threads());
+  const int64_t threads = std::clamp<int64_t>(a.n / least_rows_a_thread, 1, thread_budget());
   const R threshold = static_cast<R>(percent) / 100;  // in this precision: 90 per cent is less in single than in double
   symmetric_pattern<I> full;
   return prepare_full_pattern(a, threads, full) &&

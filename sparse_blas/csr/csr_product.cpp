@@ -17,7 +17,7 @@ void orvo_spblas_csr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_c
   if (n < 1) return;
   if (row_local(code)) return multiply_row_local<T, I>({code, a, alpha, b, beta, c, n});
   add_to_shared_rows(
-      thread_budget::now(), csr_private_outputs, a.entries(), a.rows, c, a.cols, n, beta,
+      call_budget::now(), csr_private_outputs, a.entries(), a.rows, c, a.cols, n, beta,
       [&](int64_t team, int64_t t) { return balanced_rows(a, team, t); },
       [&](range rows) {
         const range columns = column_window(a, rows);

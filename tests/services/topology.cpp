@@ -4,11 +4,12 @@
 #include <sched.h>
 
 #include <filesystem>
-#include <fstream>
 
 #include "platform/processors.hpp"
 #include "tests/support/settings.hpp"
+#include "tests/support/system_files.hpp"
 
+using orvo::test::system_files;
 using orvo::test::with_core;
 
 namespace {
@@ -25,36 +26,29 @@ machine detect() {
   return m;
 }
 
-/// The files of a machine with `nodes` nodes of 8 cores with two threads each; as usual, the second threads of all
-/// cores are numbered after the first ones.
-class system_files {
+/// A machine with `nodes` nodes of 8 cores with two threads each; as usual, the second threads of all cores are
+/// numbered after the first ones.
+class machine_files : public system_files {
  public:
-  explicit system_files(int nodes) {
+  explicit machine_files(int nodes) {
     const int cores = 8 * nodes;
-    write("node/online", "0-" + std::to_string(nodes - 1));
+    write("sys/devices/system/node/online", "0-" + std::to_string(nodes - 1));
     for (int node = 0; node < nodes; ++node)
-      write("node/node" + std::to_string(node) + "/cpulist", run(8 * node) + "," + run(cores + 8 * node));
+      write("sys/devices/system/node/node" + std::to_string(node) + "/cpulist",
+            run(8 * node) + "," + run(cores + 8 * node));
     for (int p = 0; p < 2 * cores; ++p)
-      write("cpu/cpu" + std::to_string(p) + "/topology/thread_siblings_list",
+      write("sys/devices/system/cpu/cpu" + std::to_string(p) + "/topology/thread_siblings_list",
             std::to_string(p % cores) + "," + std::to_string(p % cores + cores));
   }
-  ~system_files() { std::filesystem::remove_all(folder_); }
-  const char* path() const { return folder_.c_str(); }
 
  private:
   static std::string run(int first) { return std::to_string(first) + "-" + std::to_string(first + 7); }
-  void write(const std::string& file, const std::string& line) {
-    const auto path = folder_ / file;
-    std::filesystem::create_directories(path.parent_path());
-    std::ofstream(path) << line << '\n';
-  }
-  std::filesystem::path folder_ = std::filesystem::temp_directory_path() / ("orvo_machine_" + std::to_string(getpid()));
 };
 
 }  // namespace
 
 TEST(topology, counts_what_the_process_may_use) {
-  const system_files files(2);
+  const machine_files files(2);
   with_core core;
   core->system_files = files.path();
   const std::pair<const char*, machine> rows[] = {
@@ -66,6 +60,31 @@ TEST(topology, counts_what_the_process_may_use) {
   for (const auto& [allowed, expected] : rows) {
     core->allowed_processors = allowed;
     EXPECT_EQ(detect(), expected) << allowed;
+  }
+}
+
+TEST(topology, a_quota_counts_as_processors) {
+  constexpr int none = INT32_MAX;
+  const struct {
+    const char *groups, *file, *text;
+    int processors;
+  } rows[] = {
+      {"0::/user/job", "user/job/cpu.max", "250000 100000", 3},
+      {"0::/user/job", "user/cpu.max", "50000 100000", 1},  // of a group above
+      {"0::/user/job", "cpu.max", "max 100000", none},
+      {"0::/../..", "cpu.max", "400000 100000", 4},  // a container's own group is the root that it sees
+      {"5:memory:/job\n4:cpu,cpuacct:/job", "cpu/job/cpu.cfs_quota_us", "150000", 2},
+      {"4:cpu,cpuacct:/job", "cpu/cpu.cfs_quota_us", "-1", none},
+      {"4:cpuset:/job", "cpu/job/cpu.cfs_quota_us", "150000", none},
+  };
+  for (const auto& row : rows) {
+    const system_files files;
+    with_core core;
+    core->system_files = files.path();
+    files.write("proc/self/cgroup", row.groups);
+    files.write(std::string("sys/fs/cgroup/") + row.file, row.text);
+    files.write("sys/fs/cgroup/cpu/job/cpu.cfs_period_us", "100000");
+    EXPECT_EQ(orvo::platform::GetProcessorQuota(), row.processors) << row.groups << " " << row.file;
   }
 }
 

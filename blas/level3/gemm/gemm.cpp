@@ -182,7 +182,7 @@ void orvo_blas_gemm_host(char transa, char transb, int64_t m, int64_t n, int64_t
   if (orvo_blas_get_kernel_api_version() != 2)
     return orvo_blas_gemm_omp_driver_v1(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
 
-  const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+  const int64_t budget = orvo::thread_budget(ORVO_DOMAIN_BLAS);
   const int64_t threads = gemm_num_threads<T>(orvo_serv_cpu_detect(), budget, {m, n, k});
   if (threads == 1 || gemm_finishes_alone<T>(m, n, k))
     return orvo_blas_xgemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);

@@ -82,7 +82,7 @@ void orvo_blas_gemm_omp_driver_v1(char transa, char transb, int64_t m, int64_t n
                                   int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   if (m <= 0 || n <= 0) return;
   const gemm_core_v1 core = gemm_ask_core_v1<T>();
-  const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+  const int64_t budget = orvo::thread_budget(ORVO_DOMAIN_BLAS);
   if (!gemm_deserves_team_v1<T>(core, budget, m, n, k))
     return orvo_blas_xgemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
 

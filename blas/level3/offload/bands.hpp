@@ -51,7 +51,7 @@ struct bands {
 template <class Divide, class OnCard, class OnHost>
 bool run_bands(Divide&& divide, OnCard&& on_card, OnHost&& on_host) {
   std::optional<bands> all;
-  run_team(orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS), [&](int64_t t, int64_t team) {
+  run_team(thread_budget(ORVO_DOMAIN_BLAS), [&](int64_t t, int64_t team) {
     if (t == 0) all = divide(team);
     team_barrier(team);
     if (!all) return;

@@ -78,7 +78,7 @@ void symm_host(blas_op op, symm_function<T>* sequential, symm_function<T>* older
     return;
   if (orvo_blas_get_kernel_api_version() != 2) return older(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
 
-  const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+  const int64_t budget = orvo::thread_budget(ORVO_DOMAIN_BLAS);
   if ((m <= 16 && n <= 16) || budget <= 1) return sequential(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
   const int64_t order = left ? m : n;
   const one_sided_call<T> call{{{op, &side, &uplo, nullptr, nullptr, nullptr, alpha, beta},

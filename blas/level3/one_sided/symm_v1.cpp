@@ -71,7 +71,7 @@ struct symmetric_product {
   void run() const {
     if (m <= 0 || n <= 0) return;
     if (alpha == T(0)) return orvo_blas_gemm_mscale(m, n, beta, c, ldc);
-    const int64_t threads = m <= 16 && n <= 16 ? 1 : orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+    const int64_t threads = m <= 16 && n <= 16 ? 1 : orvo::thread_budget(ORVO_DOMAIN_BLAS);
     orvo::run_team(threads, [this](int64_t thread, int64_t team) {
       const bool whole_a = symm_divides_rhs_v1(hermitian, left(), order(), right_hand_sides(), team);
       const orvo::range part = orvo::split_tail(whole_a ? right_hand_sides() : order(), team, thread);

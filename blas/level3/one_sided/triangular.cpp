@@ -28,7 +28,7 @@ void triangular_host(const triangular_operation<T>& operation, char side, char u
     return operation.older(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
 
   const int64_t order = left ? m : n;
-  const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+  const int64_t budget = orvo::thread_budget(ORVO_DOMAIN_BLAS);
   const int64_t threads = triangular_num_threads<T>(left, budget, m, n);
   if (budget <= 1 || (threads == 1 && order < triangular_halve_from<T>(1)))
     return operation.sequential(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);

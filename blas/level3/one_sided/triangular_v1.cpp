@@ -14,7 +14,7 @@ static void divide_right_hand_sides(char side, int64_t m, int64_t n, T* b, int64
   const bool left = orvo::upper(side) == 'L';
   const int64_t order = left ? m : n, rhs = left ? n : m;
   const triangular_plan_v1 plan =
-      choose_plan(left, orvo_serv_cpu_detect(), order, rhs, orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS));
+      choose_plan(left, orvo_serv_cpu_detect(), order, rhs, orvo::thread_budget(ORVO_DOMAIN_BLAS));
   orvo::run_team(plan.threads, [&](int64_t thread, int64_t team) {
     const orvo::range part = plan.part(rhs, team, thread);
     if (part.empty()) return;

@@ -23,7 +23,7 @@ void update_triangle(blas_op op, char uplo, char transa, char transb, int64_t n,
   if (n < 1 || (beta == T(1) && (k < 1 || alpha == T(0)))) return;
   if (orvo::refused_by_gemmt(uplo, transa, transb, n, k, lda, ldb, ldc)) return call(sequential);
   if (orvo_blas_get_kernel_api_version() != 2) return call(older);
-  const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+  const int64_t budget = orvo::thread_budget(ORVO_DOMAIN_BLAS);
   const int64_t threads = rank_k_num_threads<T>(op, orvo_serv_cpu_detect(), budget, n, k);
   if (threads == 1) return call(sequential);
 

@@ -122,7 +122,7 @@ void rank_k(char uplo, char trans, int64_t n, int64_t k, R alpha, const T* a, in
              lda, beta, c + r.first + s.first * ldc, ldc);
   };
 
-  const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+  const int64_t budget = orvo::thread_budget(ORVO_DOMAIN_BLAS);
   using enum rank_k_scheme_v1;
   rank_k_scheme_v1 scheme = syrk_scheme_v1<T>(orvo_serv_cpu_detect(), orvo::reproduces_before_avx(), n, k, budget);
   if constexpr (!orvo::is_complex<T>)
@@ -156,7 +156,7 @@ void rank_2k(char uplo, char trans, int64_t n, int64_t k, T alpha, const T* a, i
              rows_a.at(s.first), lda, T(1), block, ldc);
   };
 
-  const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+  const int64_t budget = orvo::thread_budget(ORVO_DOMAIN_BLAS);
 
   const rank_k_scheme_v1 scheme =
       syr2k_scheme_v1<T>(orvo_serv_cpu_detect(), orvo::reproduces_any_or_avx(), upper, plain, n, k, budget);
@@ -180,7 +180,7 @@ void orvo_blas_gemmt_omp_driver_v1(char uplo, char transa, char transb, int64_t 
     multiply(transa, transb, r.size(), s.size(), k, alpha, rows.at(r.first), lda, columns.at(s.first), ldb, beta,
              c + r.first + s.first * ldc, ldc);
   };
-  orvo::run_team(orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS), [&](int64_t thread, int64_t team) {
+  orvo::run_team(orvo::thread_budget(ORVO_DOMAIN_BLAS), [&](int64_t thread, int64_t team) {
     update_columns(operation{triangle, rectangle}, upper, n, orvo::split_triangle(upper, n, team, thread));
   });
 }

@@ -18,7 +18,7 @@ void orvo_blas_gemm3m(char transa, char transb, int64_t m, int64_t n, int64_t k,
   const auto on_one_thread = [&] { orvo_blas_xgemm3m(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc); };
   if (orvo::refused_by_gemm(transa, transb, m, n, k, lda, ldb, ldc)) return on_one_thread();
 
-  const int64_t budget = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+  const int64_t budget = orvo::thread_budget(ORVO_DOMAIN_BLAS);
   if (orvo_blas_gemm_api_support<orvo::real_of<T>>() == 1 && budget > 1 && budget <= n &&
       gemm3m_blocked<T>({transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}, budget))
     return;

@@ -69,7 +69,7 @@ static void gemm_batch_internal(const gemm_batch<T, I>& batch, gemm_function<T>*
 
   if (batch.groups < 1) return;
 
-  const int64_t threads = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+  const int64_t threads = orvo::thread_budget(ORVO_DOMAIN_BLAS);
   gemm_batch_weight weight;
   for (int64_t g = 0; g < batch.groups; ++g) weight.add(batch.work(g), batch.count(g));
   std::atomic<int64_t> taken{0};  // pieces beyond those with which the threads begin

@@ -14,9 +14,8 @@ static void orvo_blas_gemm_mixed(char transa, char transb, int64_t m, int64_t n,
                                  const orvo::real_of<T>* a, int64_t lda, const T* b, int64_t ldb, T beta, T* c,
                                  int64_t ldc) {
   if (m < 1 || n < 1) return;
-  const int64_t budget = orvo::refused_by_gemm(transa, transb, m, n, k, lda, ldb, ldc)
-                             ? 1
-                             : orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+  const int64_t budget =
+      orvo::refused_by_gemm(transa, transb, m, n, k, lda, ldb, ldc) ? 1 : orvo::thread_budget(ORVO_DOMAIN_BLAS);
   orvo::run_team(gemm_num_threads<T>(orvo_serv_cpu_detect(), budget, {m, n, k}), [&](int64_t thread, int64_t team) {
     const bool by_rows = m > n;
     const orvo::range own = orvo::split_granules(by_rows ? m : n, 8, team, thread);

@@ -32,8 +32,7 @@ level3_call<T> describe(const char& transa, const char& transb, const gemm_shape
                         const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   level3_call<T> call({blas_op::gemm, nullptr, nullptr, nullptr, &transa, &transb, alpha, beta},
                       orvo_blas_describe(a, s.m, s.k, lda, transa), orvo_blas_describe(b, s.k, s.n, ldb, transb),
-                      orvo_blas_describe_plain(c, s.m, s.n, ldc, 0),
-                      orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS));
+                      orvo_blas_describe_plain(c, s.m, s.n, ldc, 0), orvo::thread_budget(ORVO_DOMAIN_BLAS));
   call.choose_kernels();
   return call;
 }

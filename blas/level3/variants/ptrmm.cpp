@@ -14,7 +14,7 @@
 
 /// Threads for `count` right-hand sides, each of which meets the whole triangle
 static int64_t ptrmm_threads(bool left, int64_t order, int64_t count) {
-  const int64_t threads = orvo_serv_domain_get_max_threads(ORVO_DOMAIN_BLAS);
+  const int64_t threads = orvo::thread_budget(ORVO_DOMAIN_BLAS);
   const int64_t share = count / threads;
   const double work = static_cast<double>(order) * (order + 1) * share;
   return work >= (left ? 12000 : 200000) ? threads : 1;

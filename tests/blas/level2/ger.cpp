@@ -73,11 +73,11 @@ TEST(level2_budget, processors_and_modes_that_keep_to_one_thread) {
   EXPECT_EQ(level2::reproducible_thread_budget(), 4);
   core->cbwr = 4;
   EXPECT_EQ(level2::reproducible_thread_budget(), 1);
-  EXPECT_EQ(level2::thread_budget(), 4);
+  EXPECT_EQ(level2::level2_budget(), 4);
   core->cbwr = 2;
   EXPECT_EQ(level2::reproducible_thread_budget(), 4);
   core->cbwr_branch = 5;
   EXPECT_EQ(level2::reproducible_thread_budget(), 1);
   core->cpu_code = 1;
-  EXPECT_EQ(level2::thread_budget(), 1);
+  EXPECT_EQ(level2::level2_budget(), 1);
 }

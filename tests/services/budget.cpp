@@ -1,0 +1,139 @@
+// Budgets on a machine that other programs use too.
+#include "services/budget.hpp"
+
+#include <gtest/gtest.h>
+#include <omp.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cmath>
+#include <vector>
+
+#include "core/serv/machine_load.hpp"
+#include "platform/system.hpp"
+#include "services/reproducibility.hpp"
+#include "services/team.hpp"
+#include "services/thread_settings.hpp"
+#include "tests/support/process.hpp"
+#include "tests/support/settings.hpp"
+#include "tests/support/system_files.hpp"
+
+using namespace orvo;
+using namespace orvo::test;
+
+TEST(budget, estimate_follows_what_others_hold) {
+  load_estimate estimate;
+  machine_look clocks{.now = 50, .busy = 1000, .own = 3};
+  const auto look_after = [&](double seconds, double others, double own) {
+    clocks.now += seconds;
+    clocks.busy += seconds * (others + own);
+    clocks.own += seconds * own;
+    return estimate.update(clocks);
+  };
+  EXPECT_EQ(estimate.update(clocks), 0);  // nothing to compare with
+  EXPECT_EQ(look_after(0.1, 2, 6), 2);    // the first estimate counts whole
+  EXPECT_EQ(look_after(0.1, 3, 5), 2);    // 2.5: not clearly away
+  EXPECT_EQ(look_after(0.1, 3.1, 5), 3);
+  EXPECT_EQ(look_after(0.1, 2.7, 5), 3);  // no swinging
+  EXPECT_EQ(look_after(5, 8, 0.1), 8);    // after a pause the new value counts nearly alone
+  int64_t held = 8;
+  for (int look = 0; look < 7; ++look) held = look_after(0.1, 0, 1);
+  EXPECT_EQ(held, 0);                      // gone within a second
+  EXPECT_EQ(look_after(0.1, -0.5, 8), 0);  // clocks that don't quite agree
+  EXPECT_EQ(look_after(0, 0, 0), 0);       // two looks in one tick
+}
+
+namespace {
+
+/// The budget on 8 cores of which others hold `held`, and the team of a region that wants 20 threads
+struct answer {
+  int64_t budget, team;
+  bool operator==(const answer&) const = default;
+};
+
+answer beside(double held) {
+  const system_files files;
+  orvo_core_seam.follow_load = true;
+  orvo_core_seam.system_files = files.path();
+  orvo_core_seam.allowed_processors = "0-7";
+  orvo_serv_ensure_initialized();
+  orvo_topology = {.logical = 8, .cores = 8, .cpus = 1, .cores_per_cpu = 8, .ht = 0};
+  omp_set_num_threads(8);
+  const double start = platform::coarse_time();
+  const auto show_clocks = [&] {
+    const int64_t ticks = std::lround((platform::coarse_time() - start) * held / 8 * 100);
+    std::string times = "cpu  1 2 3 4 5 6 7\n";
+    for (int p = 0; p < 10; ++p)  // two of them are not for this process
+      times += "cpu" + std::to_string(p) + " " + std::to_string(p < 8 ? ticks : 0) + " 0 0 900 0 0 0 0 0 0\n";
+    files.write("proc/stat", times + "intr 5");
+  };
+  show_clocks();
+  thread_budget();
+  usleep(static_cast<useconds_t>(2e6 * load_estimate::interval));
+  show_clocks();
+  answer seen{thread_budget(), 0};
+  run_team(20, [&](int64_t thread, int64_t team) {
+    if (thread == 0) seen.team = team;
+  });
+  return seen;
+}
+
+}  // namespace
+
+TEST(budget, leaves_alone_the_cores_that_others_hold) {
+  const struct {
+    environment variables;
+    double held;
+    answer expected;
+  } rows[] = {
+      {{}, 0, {8, 20}},
+      {{}, 4, {4, 4}},
+      {{}, 60, {1, 1}},
+      {{{"ORVO_NUM_THREADS", "3"}}, 2, {3, 6}},
+      {{{"ORVO_DYNAMIC", "false"}}, 4, {8, 20}},
+      {{{"ORVO_MPI_PPN", "2"}, {"OMP_NUM_THREADS", "8"}}, 8, {4, 4}},  // the other rank polls
+  };
+  for (const auto& row : rows)
+    EXPECT_EQ(in_process(row.variables, [&] { return beside(row.held); }), row.expected) << row.held;
+
+  const auto reproducible = in_process({}, [] {
+    orvo_core_seam.cbwr = reproduce_automatic;
+    return beside(4);
+  });
+  EXPECT_EQ(reproducible, (answer{8, 20}));
+}
+
+// Regions of changing size with barriers inside: those who have no part must not be waited for.
+TEST(budget, smaller_regions_keep_the_runtime_s_team) {
+  const with_threads budget(4);
+  std::vector<pthread_t> first(4), again(4);
+  for (const int64_t wanted : {4, 2, 3, 4}) {
+    std::atomic<int64_t> members{0};
+    run_team(wanted, [&](int64_t thread, int64_t team) {
+      team_barrier(team);
+      (again[thread] ? again : first)[thread] = pthread_self();
+      ++members;
+      team_barrier(team);
+      EXPECT_EQ(members, team);
+    });
+    EXPECT_EQ(members, wanted);
+  }
+}
+
+TEST(budget, a_copy_of_a_process_with_threads_runs_on_one) {
+  const with_threads budget(4);
+  run_team(4, [](int64_t, int64_t) {});
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(20);  // a hang ends here
+    int64_t sum = 0;
+    run_team(4, [&](int64_t, int64_t team) { sum += team; });
+    run_foreign(4, [&](int64_t, int64_t team) { sum += team; });
+    _exit(static_cast<int>(10 * thread_budget() + sum));
+  }
+  int status = 0;
+  waitpid(child, &status, 0);
+  EXPECT_TRUE(WIFEXITED(status));
+  EXPECT_EQ(WEXITSTATUS(status), 12);
+}
