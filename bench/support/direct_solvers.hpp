@@ -79,14 +79,17 @@ class own_solver {
   orvo_solver* solver_ = nullptr;
 };
 
-/// Supernodal Cholesky; its own order is METIS's.
+/// Supernodal Cholesky; its own order is METIS's. Or with its defaults, which choose both by the matrix
 class cholmod_solver {
  public:
-  explicit cholmod_solver(const grid_matrix<double>& a, std::vector<int32_t> order = {}) : order_(std::move(order)) {
+  explicit cholmod_solver(const grid_matrix<double>& a, std::vector<int32_t> order = {}, bool with_defaults = false)
+      : order_(std::move(order)) {
     cholmod_start(&common_);
-    common_.nmethods = 1;
-    common_.method[0].ordering = order_.empty() ? CHOLMOD_METIS : CHOLMOD_GIVEN;
-    common_.supernodal = CHOLMOD_SUPERNODAL;
+    if (!with_defaults) {
+      common_.nmethods = 1;
+      common_.method[0].ordering = order_.empty() ? CHOLMOD_METIS : CHOLMOD_GIVEN;
+      common_.supernodal = CHOLMOD_SUPERNODAL;
+    }
     // The upper triangle by rows is the lower one by columns.
     a_.nrow = a_.ncol = a.n;
     a_.nzmax = a.values.size();
