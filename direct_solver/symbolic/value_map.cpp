@@ -3,7 +3,10 @@
 // L, is looked up in the row list of its supernode. The arrays' contents count from 1.
 #include <algorithm>
 #include <cstdlib>
+#include <numeric>
 
+#include "direct_solver/shared_loop.hpp"
+#include "orvo/pds.h"
 #include "orvo/pds_analysis.h"
 
 namespace orvo::pds {
@@ -45,76 +48,89 @@ struct value_map {
 
 /// Leaves every row sorted without comparing: each row first gets its columns up to the diagonal, in any order.
 /// Mirrored row after row, these give the columns beyond the diagonal in ascending order, and those mirrored again the
-/// others.
+/// others. Every thread reads all entries, and appends to its own rows.
 template <class I>
-void fill_sorted(const permuted_triangle<I>& a, const full_pattern<I>& full, I* left_count, int64_t* cursor) {
+void fill_sorted(const permuted_triangle<I>& a, const full_pattern<I>& full, I* left_count, int64_t* cursor,
+                 int64_t threads) {
   const int64_t n = a.n;
-  const auto for_each_entry = [&](auto&& visit) {
-    for (int64_t u = 0; u < n; ++u)
-      for (int64_t p = a.row_ptr[u]; p < a.row_ptr[u + 1] - 1; ++p)
-        visit(a.iperm[u], a.iperm[a.col_idx[p] - 1], static_cast<I>(p + 1));
-  };
-  const auto append = [&](int64_t row, int64_t column, I source) {
-    const int64_t place = cursor[row]++;
-    full.index[place] = static_cast<I>(column + 1);
-    full.source[place] = source;
-  };
+  run_team(threads, [&](int64_t t, int64_t team) {
+    const range mine = split_even(n, team, t);
+    const auto for_each_entry = [&](auto&& visit) {
+      for (int64_t u = 0; u < n; ++u)
+        for (int64_t p = a.row_ptr[u]; p < a.row_ptr[u + 1] - 1; ++p)
+          visit(int64_t{a.iperm[u]} - 1, int64_t{a.iperm[a.col_idx[p] - 1]} - 1, static_cast<I>(p + 1));
+    };
+    const auto append = [&](int64_t row, int64_t column, I source) {
+      if (!mine.holds(row)) return;
+      const int64_t place = cursor[row]++;
+      full.index[place] = static_cast<I>(column + 1);
+      full.source[place] = source;
+    };
+    const auto to_starts = [&](int64_t k) { cursor[k] = full.start[k] - 1; };
 
-  std::fill_n(left_count, n, 0);
-  std::fill_n(full.start + 1, n, 1);
-  for_each_entry([&](I i, I j, I) {
-    ++full.start[i];
-    ++full.start[j];
-    ++left_count[std::max(i, j) - 1];
+    for (int64_t k = mine.first; k < mine.last; ++k) {
+      left_count[k] = 0;
+      full.start[k + 1] = 1;
+    }
+    for_each_entry([&](int64_t i, int64_t j, I) {
+      if (mine.holds(i)) ++full.start[i + 1];
+      if (mine.holds(j)) ++full.start[j + 1];
+      if (const int64_t row = std::max(i, j); mine.holds(row)) ++left_count[row];
+    });
+    team_barrier(team);
+    if (t == 0) std::partial_sum(full.start, full.start + n + 1, full.start);
+    team_barrier(team);
+    for (int64_t k = mine.first; k < mine.last; ++k) to_starts(k);
+    for_each_entry([&](int64_t i, int64_t j, I position) {
+      append(std::max(i, j), std::min(i, j), i > j ? -position : position);
+    });
+    team_barrier(team);
+
+    for (int64_t k = 0; k < n; ++k) {
+      const int64_t first = full.start[k] - 1;
+      append(k, k, a.row_ptr[a.perm[k] - 1]);
+      for (int64_t p = first; p < first + left_count[k]; ++p) append(full.index[p] - 1, k, -full.source[p]);
+    }
+    team_barrier(team);
+    for (int64_t k = mine.first; k < mine.last; ++k) to_starts(k);
+    for (int64_t k = 0; k < n; ++k)
+      for (int64_t p = full.start[k] + left_count[k]; p < full.start[k + 1] - 1; ++p)
+        append(full.index[p] - 1, k, -full.source[p]);
   });
-  for (int64_t k = 0; k < n; ++k) {
-    full.start[k + 1] += full.start[k];
-    cursor[k] = full.start[k] - 1;
-  }
-  for_each_entry(
-      [&](I i, I j, I position) { append(std::max(i, j) - 1, std::min(i, j) - 1, i > j ? -position : position); });
-
-  for (int64_t k = 0; k < n; ++k) {
-    const int64_t first = full.start[k] - 1;
-    append(k, k, a.row_ptr[a.perm[k] - 1]);
-    for (int64_t p = first; p < first + left_count[k]; ++p) append(full.index[p] - 1, k, -full.source[p]);
-  }
-  for (int64_t k = 0; k < n; ++k) cursor[k] = full.start[k] - 1;
-  for (int64_t k = 0; k < n; ++k)
-    for (int64_t p = full.start[k] + left_count[k]; p < full.start[k + 1] - 1; ++p)
-      append(full.index[p] - 1, k, -full.source[p]);
 }
 
 template <class I>
 void map_values(const permuted_triangle<I>& a, const supernodes<I>& super, const full_pattern<I>& full,
                 const value_map<I>& map, I* work_a, int64_t* work_b) {
+  constexpr int64_t least_rows = 10'000;  // for a thread
   full.start[0] = 1;
   map.start[0] = 1;
   if (a.n < 1) return;
+  int64_t budget;
+  orvo_pds_get_proc_zovuvod(&budget);
+  const int64_t threads = std::clamp<int64_t>(a.n / least_rows, 1, budget);
   I* const left_count = work_a;
-  fill_sorted(a, full, left_count, work_b);
+  fill_sorted(a, full, left_count, work_b, threads);
 
-  int64_t* const place_in_list = work_b;
-  I mapped = 0;
-  for (int64_t s = 0; s < super.count; ++s) {
+  for (int64_t c = 0; c < a.n; ++c)
+    map.start[c + 1] = static_cast<I>(map.start[c] + full.start[c + 1] - full.start[c] - left_count[c]);
+  shared_loop(super.count, threads, [&](int64_t s) {
     const I* const rows = super.rows + super.rows_start[s] - 1;
-    const int64_t height = super.rows_start[s + 1] - super.rows_start[s];
-    for (int64_t t = 0; t < height; ++t) place_in_list[rows[t] - 1] = t;
-
+    const I* const end = super.rows + super.rows_start[s + 1] - 1;
     int64_t column_start = super.col_val_start[super.first_col[s] - 1];
     for (int64_t c = super.first_col[s] - 1; c < super.first_col[s + 1] - 1; ++c) {
-      for (int64_t p = full.start[c] - 1 + left_count[c]; p < full.start[c + 1] - 1; ++p) {
-        const int64_t row = full.index[p] - 1;
-        const int64_t target = column_start + place_in_list[row];
+      const I* place = rows;
+      int64_t mapped = map.start[c] - 1;
+      for (int64_t p = full.start[c] - 1 + left_count[c]; p < full.start[c + 1] - 1; ++p, ++mapped) {
+        place = std::lower_bound(place, end, full.index[p]);
+        const int64_t target = column_start + (place - rows);
         map.source[mapped] = std::abs(full.source[p]);
         map.target[mapped] = full.source[p] < 0 ? -target : target;
-        if (map.row) map.row[mapped] = a.perm[row];
-        ++mapped;
+        if (map.row) map.row[mapped] = a.perm[full.index[p] - 1];
       }
-      map.start[c + 1] = mapped + 1;
-      column_start += height;
+      column_start += end - rows;
     }
-  }
+  });
 }
 
 }  // namespace
