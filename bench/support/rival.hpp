@@ -19,6 +19,8 @@ Function* rival(const char* name) {
       fprintf(stderr, "%s\n", dlerror());
       exit(1);
     }
+    if (auto* kernels = reinterpret_cast<const char* (*)()>(dlsym(handle, "openblas_get_corename")))
+      printf("The peer is OpenBLAS with its kernels for %s.\n", kernels());
     return handle;
   }();
   return reinterpret_cast<Function*>(dlsym(library, name));

@@ -1,6 +1,8 @@
+#include <strings.h>
+
 #include <algorithm>
 #include <cstdlib>
-#include <string_view>
+#include <initializer_list>
 
 #include "core/blas/gemm/kernel/kernel.hpp"
 #include "core/serv/reproducibility.hpp"
@@ -11,17 +13,19 @@ namespace {
 
 enum class vectors { older, avx2, avx512 };
 
-/// What the processor has. The variable that makes OpenBLAS use the kernels of an older one counts here too, so that
-/// one setting decides about all kernels.
+/// What the processor has. The variable that makes OpenBLAS use the kernels of another one counts here too, so that one
+/// setting decides about all kernels.
 vectors ask_processor() {
   __builtin_cpu_init();
-  const bool avx2 = __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma");
+  const bool avx2 = __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma") && __builtin_cpu_supports("bmi2");
   const bool avx512 = avx2 && __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512dq") &&
                       __builtin_cpu_supports("avx512bw") && __builtin_cpu_supports("avx512vl");
-  const char* const set = getenv("OPENBLAS_CORETYPE");
-  const std::string_view core = set ? set : "";
-  if (avx2 && (core == "Haswell" || core == "Zen")) return vectors::avx2;
-  if (!core.empty() && core != "SkylakeX" && core != "Cooperlake" && core != "SapphireRapids") return vectors::older;
+  const char* const core = getenv("OPENBLAS_CORETYPE");
+  const auto is_set_to = [core](std::initializer_list<const char*> names) {
+    return std::ranges::any_of(names, [core](const char* name) { return strcasecmp(core, name) == 0; });
+  };
+  if (avx2 && core && is_set_to({"Haswell", "Zen"})) return vectors::avx2;
+  if (core && *core && !is_set_to({"SkylakeX", "Cooperlake", "SapphireRapids"})) return vectors::older;
   return avx512 ? vectors::avx512 : avx2 ? vectors::avx2 : vectors::older;
 }
 
