@@ -7,7 +7,7 @@
  *   ORVO_SOFT_CARDS      the number of cards, 0 to 31; default 0
  *   ORVO_SOFT_CARD_MIB   the memory of each; default 2048
  *   ORVO_CARD_SHARES     a fixed share of a BLAS call for each card, such as 0.25,0.25, at most 1 in all;
- *                        a hybrid leaves out a card whose share is 0
+ *                        a share of 0 leaves the card out
  *
  * With a card on, large calls of gemm, symm, trmm and trsm use it by themselves. A hybrid is called by name; the plain
  * routines of orvo/lapack.h never call one. Its arguments and results are those of the plain routine, and so are the
