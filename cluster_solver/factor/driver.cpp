@@ -50,7 +50,7 @@ bool has_room_for(const structure<I>& s, const rank_pieces& pieces) {
 }
 
 template <class T, class I>
-pds::factor_result on_one_process(structure<I>& s, int64_t threads) {
+pds::factor_result on_one_process(structure<I>& s) {
   const work_buffer<I> queue(s.nsuper);
   if (!renew_level_comms(s) || !queue) return {no_memory, {}};
   s.level_comms[0] = s.comm;
@@ -67,7 +67,7 @@ pds::factor_result on_one_process(structure<I>& s, int64_t threads) {
     return pds::factor_by_tree(call, {s.domain_bounds, s.num_domains, s.local_aux_b, queue.data()});
   pds::fill_ready_queue({1, int64_t{s.nsuper} + 1}, s.local_aux_b, queue.data(), s.rel_index);
   pds::queue_options<T, I> options;
-  options.threads = threads;
+  options.threads = std::min<int64_t>(thread_budget(), s.n);
   options.super_order = queue.data();
   return pds::factor_by_queue(call, options);
 }
@@ -83,7 +83,7 @@ bool prepare_rank(structure<I>& s, const rank_map<I>& map, int64_t rank) {
 }
 
 template <class T, class I>
-pds::factor_result across_ranks(structure<I>& s, const communicator& comm, int64_t threads) {
+pds::factor_result across_ranks(structure<I>& s, const communicator& comm) {
   const rank_map<I> map{comm.size(), s.num_domains, s.panel_bounds, s.tree_rank_ranges};
   const work_buffer<I> queue_space(2 * int64_t{s.nsuper});
   if (comm.agree(!prepare_rank<T>(s, map, comm.rank()) || !queue_space)) return {no_memory, {}};
@@ -96,7 +96,7 @@ pds::factor_result across_ranks(structure<I>& s, const communicator& comm, int64
                              .form = form_of(s),
                              .threshold = static_cast<real_of<T>>(s.fct_aux),
                              .targets = {s.upd_out_ptr, s.upd_out_col, s.upd_out_len},
-                             .threads = threads,
+                             .threads = std::min<int64_t>(thread_budget(), s.n),
                              .work = work_of<T>(s),
                              .super_done = s.snode_done,
                              .queue_space = queue_space.data(),
@@ -112,11 +112,9 @@ template <class T, class I>
 int32_t orvo_cpds_fct_omp_driver(structure<I>& s) {
   const communicator comm(s.comm);
   if (comm.agree(s.block_size > 1)) return no_memory;
-  const int64_t threads = std::min<int64_t>(thread_budget(), s.n);
   count_from_one(s.domain_bounds, 2 * int64_t{s.num_domains});
   count_from_one(s.panel_bounds, std::max<int64_t>(s.num_domains, comm.size()) * s.num_levels);
-  const pds::factor_result result =
-      comm.size() == 1 ? on_one_process<T>(s, threads) : across_ranks<T>(s, comm, threads);
+  const pds::factor_result result = comm.size() == 1 ? on_one_process<T>(s) : across_ranks<T>(s, comm);
   s.fct_counts[0] = static_cast<I>(result.counts.perturbed);
   s.fct_counts[1] = static_cast<I>(result.counts.positive);
   s.fct_counts[2] = static_cast<I>(result.counts.negative);

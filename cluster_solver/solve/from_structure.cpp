@@ -41,7 +41,8 @@ int32_t orvo_cpds_slv_omp_driver(const structure<I>& s, columns which) {
   const bool has_u = which == columns::first ? s.full_rows != 0 : s.mtype % 2 != 0;
   const pds::solve_factor<T, I> factor = factor_in<T>(s, has_u);
   const pds::rhs_block<T> x = {static_cast<T*>(s.perm_rhs), factor.scalar_rows(), s.nrhs};
-  const int64_t threads = std::min<int64_t>({thread_budget(), s.n, s.nrhs});
+  // A single column has a plan of its own, which asks for the budget itself.
+  const int64_t threads = which == columns::all ? std::min<int64_t>({thread_budget(), s.n, s.nrhs}) : 1;
   const work_buffer<I> marks(s.nsuper);
   if (comm.size() == 1) return marks ? solve_on_one_process(s, factor, which, threads, marks.data(), x) : no_memory;
 
