@@ -23,11 +23,11 @@ int64_t most_threads() {
   return std::max(share, free_cores());
 }
 
-int64_t budget_within(int64_t most, int32_t domain) {
-  return std::clamp<int64_t>(orvo_serv_domain_get_max_threads(domain), 1, most);
-}
+int64_t budget_within(int64_t most, int32_t domain) { return std::min(largest_budget(domain), most); }
 
 }  // namespace
+
+int64_t largest_budget(int32_t domain) { return std::max(1, orvo_serv_domain_get_max_threads(domain)); }
 
 int64_t thread_budget(int32_t domain) { return budget_within(most_threads(), domain); }
 

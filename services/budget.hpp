@@ -12,6 +12,10 @@ namespace orvo {
 /// arrays by the same answer.
 int64_t thread_budget(int32_t domain = 0);
 
+/// What the settings alone allow; no budget exceeds it. It sizes what outlives the call: a work array that the caller
+/// allocates for a later one, or tables that many calls will use.
+int64_t largest_budget(int32_t domain = 0);
+
 /// The threads of a region
 struct region_size {
   int team;    // that get a part of the work

@@ -39,14 +39,15 @@ class tree_scheme {
 
   factor_result run() {
     const int64_t budget = thread_budget();
+    const int64_t settings = largest_budget();
     const work_buffer<lane_cell> cells(budget);
     if (!cells) return {status_no_memory, {}};
     std::uninitialized_value_construct_n(cells.data(), budget);
     std::fill_n(call_.job.super_done, call_.job.structure.num_supernodes, I{0});
 
     progress_.open();
-    run_team(plan_tree_team(budget, budget, leaves_).threads, [&](int64_t thread, int64_t team) {
-      const tree_team plan = plan_tree_team(budget, team, leaves_);
+    run_team(plan_tree_team(settings, budget, leaves_).threads, [&](int64_t thread, int64_t team) {
+      const tree_team plan = plan_tree_team(settings, team, leaves_);
       if (thread >= plan.threads) return team_barrier(team);
       const int64_t number = thread / plan.lanes;
       worker me{{call_.job, call_.work[number], lanes(cells[number], plan.lanes, thread % plan.lanes)}, thread, number};

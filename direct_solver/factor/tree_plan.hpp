@@ -45,13 +45,13 @@ struct tree_team {
   bool operator==(const tree_team&) const = default;
 };
 
-/// The lanes follow the budget, by which the caller has sized its work space; the rest follows the team that came.
-/// A budget and team of 163 on two leaves give 4 lanes and two groups of 80 threads.
-constexpr tree_team plan_tree_team(int64_t budget, int64_t team, int64_t leaves) {
+/// The lanes follow the thread settings, by which the caller has sized its work space; the rest follows the team that
+/// came. Settings and team of 163 on two leaves give 4 lanes and two groups of 80 threads.
+constexpr tree_team plan_tree_team(int64_t settings, int64_t team, int64_t leaves) {
   constexpr int64_t two_lanes_from = 80;
   constexpr int64_t four_lanes_from = 160;
   int64_t lanes = 1;
-  if (budget >= two_lanes_from) lanes = budget >= four_lanes_from ? 4 : 2;
+  if (settings >= two_lanes_from) lanes = settings >= four_lanes_from ? 4 : 2;
   if (team < lanes * leaves) lanes = 1;
   if (team < leaves) return {1, 1, 1};
   return {lanes, team / (lanes * leaves) * (lanes * leaves), leaves};

@@ -26,7 +26,7 @@ constexpr int64_t refused_by_gbbrdm(char vect, int64_t m, int64_t n, int64_t ncc
   return lwork != work_query && lwork < 2 * (std::max(m, n) + kl + ku) ? 16 : 0;
 }
 
-/// What a query answers, and from which on the sweeps take threads. They use 2 kd elements each and two arrays of tau.
+/// From which on the sweeps take so many threads. They use 2 kd elements each and two arrays of tau.
 template <class T>
 constexpr int64_t threaded_work_size(int64_t longer_side, int64_t kd, int64_t threads) {
   return threads * (2 * kd + (is_complex<T> ? longer_side : 0)) + 2 * longer_side + 1;
@@ -97,9 +97,8 @@ int64_t orvo_lapack_gbbrdm(char vect, int64_t mode, int64_t m, int64_t n, int64_
   if (m == 0 || n == 0) return 0;
   const int64_t threads = lapack_budget();
   const int64_t longer_side = std::max(m, n);
-  const int64_t wanted = threaded_work_size<T>(longer_side, kl + ku, threads);
   if (lwork == work_query) {
-    store_work_size(work, wanted);
+    store_work_size(work, threaded_work_size<T>(longer_side, kl + ku, largest_budget()));
     return 0;
   }
 
@@ -112,8 +111,8 @@ int64_t orvo_lapack_gbbrdm(char vect, int64_t mode, int64_t m, int64_t n, int64_
     };
     const factor<T> left{mode > 0, m > n && ncc > 0 ? ncc : m, q, ldq, group_width("L", m)};
     const factor<T> right{mode <= 0, n, pt, ldpt, group_width("R", n)};
-    if (const int64_t info = reduce(band, left, right, lwork < wanted ? 1 : threads, work + 2 * longer_side))
-      return info;
+    const bool has_room = lwork >= threaded_work_size<T>(longer_side, kl + ku, threads);
+    if (const int64_t info = reduce(band, left, right, has_room ? threads : 1, work + 2 * longer_side)) return info;
   }
   for (int64_t k = 0; k < std::min(m, n); ++k) {
     work[k] = band.a(k, k);

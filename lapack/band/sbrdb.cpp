@@ -165,9 +165,9 @@ int64_t orvo_lapack_sbrdbm(char vect, char uplo, int64_t n, int64_t kd, T* ab, i
 template <class T>
 int64_t orvo_lapack_sbrdbn(char uplo, int64_t n, int64_t kd, T* ab, int64_t ldab, real_of<T>* d, real_of<T>* e, T* work,
                            int64_t lwork) {
-  const int64_t threads = lapack_budget();
-  if (const int64_t position = refused_by_sbrdbn(uplo, n, kd, ldab, lwork, threads)) return -position;
-  store_work_size(work, threads * kd);
+  const int64_t most_threads = largest_budget();
+  if (const int64_t position = refused_by_sbrdbn(uplo, n, kd, ldab, lwork, most_threads)) return -position;
+  store_work_size(work, most_threads * kd);
   if (lwork == work_query || n == 0) return 0;
 
   const symmetric_band<T> a{upper(uplo) == 'U', n, kd, ab, ldab, d, e};
@@ -175,12 +175,12 @@ int64_t orvo_lapack_sbrdbn(char uplo, int64_t n, int64_t kd, T* ab, int64_t ldab
     sweep_pipeline pipeline(a.sweeps());
     if (!pipeline) return ORVO_LAPACK_NO_MEMORY;
     clear_fill_rows(a);
-    reduce_without_q(a, pipeline, threads, work, kd);
+    reduce_without_q(a, pipeline, lapack_budget(), work, kd);
     copy_last_elements(a);
   } else {
     orvo_lapack_sbrdb<T>(a, nullptr, 1, work);
   }
-  store_work_size(work, threads * kd);
+  store_work_size(work, most_threads * kd);
   return 0;
 }
 

@@ -43,7 +43,7 @@ int64_t orvo_lapack_laspf(symmetry kind, char uplo, int64_t n, int64_t nb, int64
   }                                                                                                                   \
   void orvo_lapack_##packed(const char* uplo, const int64_t* n, const int64_t* nb, int64_t* kb, T* ap, int64_t* ipiv, \
                             T* w, const int64_t* ldw, int64_t* info) {                                                \
-    *info = upper(*uplo) == 'T' ? lapack_budget()                                                                     \
+    *info = upper(*uplo) == 'T' ? largest_budget()                                                                    \
                                 : orvo_lapack_laspf(symmetry::kind, *uplo, *n, *nb, kb, ap, ipiv, w, *ldw);           \
   }
 #define EXPORT_SYMMETRIC(p, T) EXPORT(p##lasyf, p##laspf, symmetric, T)

@@ -8,10 +8,11 @@
 /// A = Q R
 template <class T>
 int64_t orvo_lapack_geqrf(int64_t m, int64_t n, T* a, int64_t lda, T* tau, T* work, int64_t lwork);
-/// A = Q R of a tall panel, with the triangular factor; work holds n elements for each thread of the budget but one.
+/// A = Q R of a tall panel, with the triangular factor, on at most `budget` threads; work holds n elements for each of
+/// them but one.
 template <class T>
 void orvo_lapack_geqrf_pf(int64_t m, int64_t n, T* a, int64_t lda, T* tau, T* t, int64_t ldt, T* work,
-                          orvo::real_of<T> tol);
+                          orvo::real_of<T> tol, int64_t budget);
 /// The same without the triangular factor
 template <class T>
 void orvo_lapack_geqrf_pfnr(int64_t m, int64_t n, T* a, int64_t lda, T* tau, T* work, int64_t lwork);

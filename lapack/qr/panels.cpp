@@ -9,7 +9,8 @@ using namespace orvo;
 
 namespace {
 
-panel_budget current_budget() { return {lapack_budget(), orvo_serv_get_dynamic() != 0}; }
+panel_budget limited_to(int64_t threads) { return {threads, orvo_serv_get_dynamic() != 0}; }
+panel_budget current_budget() { return limited_to(lapack_budget()); }
 
 template <class T>
 void factor_on_threads(int64_t threads, const reflector_panel<T>& panel) {
@@ -26,7 +27,7 @@ int64_t orvo_lapack_gelqf_pf(int64_t m, int64_t n, T* a, int64_t lda, T* tau, T*
   if (m == 0 || n == 0) return 0;
   const panel_budget budget = current_budget();
   if (lwork == work_query)
-    store_work_size(work, m * budget.threads + (is_complex<T> ? n : 0));
+    store_work_size(work, m * largest_budget() + (is_complex<T> ? n : 0));
   else if (const int64_t threads = gelqf_pf_threads<T>(m, n, lwork, budget); threads > 1)
     factor_on_threads<T>(threads, {panel_kind::lq, {a, m, n, lda}, tau, t, ldt, work, work + m});
   else
@@ -37,9 +38,10 @@ int64_t orvo_lapack_gelqf_pf(int64_t m, int64_t n, T* a, int64_t lda, T* tau, T*
 }  // namespace
 
 template <class T>
-void orvo_lapack_geqrf_pf(int64_t m, int64_t n, T* a, int64_t lda, T* tau, T* t, int64_t ldt, T* work, real_of<T> tol) {
+void orvo_lapack_geqrf_pf(int64_t m, int64_t n, T* a, int64_t lda, T* tau, T* t, int64_t ldt, T* work, real_of<T> tol,
+                          int64_t budget) {
   if (m <= 0 || n <= 0) return;
-  const int64_t threads = geqrf_pf_threads(m, n, current_budget());
+  const int64_t threads = geqrf_pf_threads(m, n, limited_to(budget));
   if (threads == 1) return orvo_lapack_xgeqrf_pf<T>({a, m, n, lda}, tau, t, ldt);
   factor_on_threads<T>(
       threads, {panel_kind::qr, {a, m, n, lda}, tau, t, ldt, nullptr, work, std::max(tol, least_safe_product<T>)});
@@ -59,7 +61,7 @@ int64_t orvo_lapack_geqlf_pf(int64_t m, int64_t n, T* a, int64_t lda, T* tau, T*
   if (m == 0 || n == 0) return 0;
   const panel_budget budget = current_budget();
   if (lwork == work_query)
-    store_work_size(work, n * budget.threads);
+    store_work_size(work, n * largest_budget());
   else if (const int64_t threads = geqlf_pf_threads(m, n, lwork, budget); threads > 1)
     factor_on_threads<T>(threads, {panel_kind::ql, {a, m, n, lda}, tau, t, ldt, nullptr, work});
   else
@@ -73,12 +75,12 @@ int64_t orvo_lapack_geqlf_pf(int64_t m, int64_t n, T* a, int64_t lda, T* tau, T*
     *info = routine(*m, *n, a, *lda, tau, t, *ldt, work, *lwork);                                     \
   }
 #define EXPORT(p, T)                                                                                              \
-  template void orvo_lapack_geqrf_pf(int64_t, int64_t, T*, int64_t, T*, T*, int64_t, T*, real_of<T>);             \
+  template void orvo_lapack_geqrf_pf(int64_t, int64_t, T*, int64_t, T*, T*, int64_t, T*, real_of<T>, int64_t);    \
   template void orvo_lapack_geqrf_pfnr(int64_t, int64_t, T*, int64_t, T*, T*, int64_t);                           \
   template int64_t orvo_lapack_geqlf_pf(int64_t, int64_t, T*, int64_t, T*, T*, int64_t, T*, int64_t);             \
   void orvo_lapack_##p##geqrf_pf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau, T* t,      \
                                  const int64_t* ldt, T* work, const real_of<T>* tol, int64_t* info) {             \
-    orvo_lapack_geqrf_pf(*m, *n, a, *lda, tau, t, *ldt, work, *tol);                                              \
+    orvo_lapack_geqrf_pf(*m, *n, a, *lda, tau, t, *ldt, work, *tol, lapack_budget());                             \
     if (*m != 0 && *n != 0) *info = 0;                                                                            \
   }                                                                                                               \
   void orvo_lapack_##p##geqrf_pfnr(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau, T* work, \

@@ -81,7 +81,7 @@ int optimize_bsr_mv(T, handle<I>& a, hint<I>& h) {
     case ORVO_SPARSE_GENERAL: made = make_general_table(work); break;
     case ORVO_SPARSE_SYMMETRIC:
       if (!stored_diagonal) return ORVO_SPARSE_NOT_SUPPORTED;
-      made = make_table(slot, symmetric_part_count(library_team(), rows.rows, rows.entries()), rows.rows, rows.pntrb);
+      made = make_table(slot, symmetric_part_count(largest_budget(), rows.rows, rows.entries()), rows.rows, rows.pntrb);
       break;
     case ORVO_SPARSE_TRIANGULAR:
     case ORVO_SPARSE_BLOCK_TRIANGULAR:

@@ -95,7 +95,7 @@ int check_pair(const handle<I>& a, const working_pair<I>& work) {
 
 template <class T, class I>
 int optimize_trsv(T, handle<I>& a, hint<I>& h, orvo_sparse_transpose_cache** cache) {
-  if (library_team() <= 1) return ORVO_SPARSE_NOT_SUPPORTED;
+  if (largest_budget() <= 1) return ORVO_SPARSE_NOT_SUPPORTED;
   if (!cache || !*cache) return ORVO_SPARSE_NOT_INITIALIZED;
   const orvo_sparse_descr descr = h.descr;
   const bool conjugated_diagonal = is_complex<T> && h.op == ORVO_SPARSE_CONJUGATE_TRANSPOSED &&

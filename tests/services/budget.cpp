@@ -6,11 +6,13 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <array>
 #include <atomic>
 #include <cmath>
 #include <vector>
 
 #include "core/serv/machine_load.hpp"
+#include "orvo/lapack.h"
 #include "platform/system.hpp"
 #include "services/reproducibility.hpp"
 #include "services/team.hpp"
@@ -102,6 +104,20 @@ TEST(budget, leaves_alone_the_cores_that_others_hold) {
     return beside(4);
   });
   EXPECT_EQ(reproducible, (answer{8, 20}));
+}
+
+// A caller may allocate while the machine is busy, and call when it no longer is.
+TEST(budget, work_arrays_for_later_calls_have_room_for_all_threads) {
+  const auto seen = in_process({}, [] {
+    constexpr int64_t n = 50, kd = 6, ldab = 2 * kd, query = -1;
+    const int64_t budget = beside(60).budget;
+    double size;
+    int64_t info, threads;
+    orvo_lapack_dsbrdbn("L", &n, &kd, nullptr, &ldab, nullptr, nullptr, &size, &query, &info);
+    orvo_lapack_dlaspf("T", nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &threads);
+    return std::array<int64_t, 3>{budget, static_cast<int64_t>(size) / kd, threads};
+  });
+  EXPECT_EQ(seen, (std::array<int64_t, 3>{1, 8, 8}));
 }
 
 // Regions of changing size with barriers inside: those who have no part must not be waited for.

@@ -29,10 +29,10 @@ T* panel_at(const orvo_blas_panels_header& header, range depth, int64_t first) {
 /// The call in the core's records, with its kernels
 template <class T>
 level3_call<T> describe(const char& transa, const char& transb, const gemm_shape& s, T alpha, const T* a, int64_t lda,
-                        const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+                        const T* b, int64_t ldb, T beta, T* c, int64_t ldc, int64_t budget) {
   level3_call<T> call({blas_op::gemm, nullptr, nullptr, nullptr, &transa, &transb, alpha, beta},
                       orvo_blas_describe(a, s.m, s.k, lda, transa), orvo_blas_describe(b, s.k, s.n, ldb, transb),
-                      orvo_blas_describe_plain(c, s.m, s.n, ldc, 0), orvo::thread_budget(ORVO_DOMAIN_BLAS));
+                      orvo_blas_describe_plain(c, s.m, s.n, ldc, 0), budget);
   call.choose_kernels();
   return call;
 }
@@ -47,7 +47,8 @@ void orvo_blas_gemm_pack(char identifier, char trans, const gemm_shape& shape, T
   if (orvo_blas_get_kernel_api_version() != 2 || std::min({shape.m, shape.n, shape.k}) < 1)
     return orvo_blas_xgemm_pack(identifier, trans, shape.m, shape.n, shape.k, alpha, x, ldx, packed);
 
-  const level3_call<T> call = describe<T>(trans, trans, shape, alpha, x, ldx, x, ldx, T(1), nullptr, shape.m);
+  const level3_call<T> call = describe<T>(trans, trans, shape, alpha, x, ldx, x, ldx, T(1), nullptr, shape.m,
+                                          orvo::largest_budget(ORVO_DOMAIN_BLAS));
   const orvo_blas_kernel_map& map = call.kernels.map;
   orvo_blas_gemm_buffers<T> sizes;
   orvo_blas_gemm_initialize_buffers(call.a, call.b, map, sizes);
@@ -161,7 +162,9 @@ void orvo_blas_gemm_compute(char transa, char transb, const gemm_shape& s, const
   const operand<T> b(transb, y, ldy, s.k, &orvo_blas_pack_header::ldb);
   const bool multiplies = s.k > 0 && !orvo::refused_by_gemm(a.trans, b.trans, s.m, s.n, s.k, a.ld, b.ld, ldc);
   if (multiplies && (a.panels || b.panels))
-    gemm_omp_compute_driver_v2(describe(a.trans, b.trans, s, T(1), a.data, a.ld, b.data, b.ld, beta, c, ldc), a, b);
+    gemm_omp_compute_driver_v2(describe(a.trans, b.trans, s, T(1), a.data, a.ld, b.data, b.ld, beta, c, ldc,
+                                        orvo::thread_budget(ORVO_DOMAIN_BLAS)),
+                               a, b);
   else
     orvo_blas_gemm(a.trans, b.trans, s.m, s.n, s.k, T(1), a.data, a.ld, b.data, b.ld, beta, c, ldc);
 }

@@ -41,9 +41,10 @@ class hybrid_qr : public column_policy<T> {
   }
   bool allocate(int64_t) { return true; }
 
-  bool factor_first_panel(int64_t) {
+  bool factor_first_panel(int64_t threads) {
     constexpr real_of<T> least_product = 1e-30;
-    orvo_lapack_geqrf_pf(a_.rows, grid_.nb, a_.data, a_.ld, tau_, t_of(0), grid_.nb, scratch_of(0), least_product);
+    orvo_lapack_geqrf_pf(a_.rows, grid_.nb, a_.data, a_.ld, tau_, t_of(0), grid_.nb, scratch_of(0), least_product,
+                         threads);
     return true;
   }
 
@@ -138,8 +139,11 @@ int64_t orvo_lapack_ao_geqrf_hao(int64_t m, int64_t n, T* a, int64_t lda, T* tau
     return info;
   }
   info = 0;
+  const auto tell_size = [&](int64_t size) {
+    if (lwork != 0) store_work_size(work, size);
+  };
   if (m == 0 || n == 0) {
-    store_work_size(work, 1);
+    tell_size(1);
     return 0;
   }
   const hybrid_question<T> question{routine_name<T>("GEQRF"), m, n, fixed};
@@ -148,7 +152,7 @@ int64_t orvo_lapack_ao_geqrf_hao(int64_t m, int64_t n, T* a, int64_t lda, T* tau
     status = on_cards(question, {a, m, n, lda}, tau, work, lwork);
     if (status == ao_undivided) status = on_host<T>({a, m, n, lda}, tau, work, lwork, info);
   }
-  store_work_size(work, (question.panel_width() * (question.threads + 1) + 4) * n + 1);
+  tell_size((question.panel_width() * (question.threads + 1) + 4) * n + 1);
   return status;
 }
 

@@ -65,7 +65,7 @@ void form_q(const band_stage& stage, matrix_view<T> a, const T* tau, T* work, in
 /// Both stages. q is A itself for the Q that is to replace it, Z, or nothing. Returns the info.
 template <class T>
 int64_t reduce(const band_stage& stage, matrix_view<T> a, T* d, T* e, T* tau, matrix_view<T> q, bool q_replaces_a,
-               T* work, int64_t lwork) {
+               T* work, int64_t lwork, int64_t threads) {
   // The stages have the work array one after the other. The second needs the band and one more vector.
   const int64_t n = stage.n;
   const int64_t ldab = 2 * stage.kd + 1;
@@ -78,7 +78,7 @@ int64_t reduce(const band_stage& stage, matrix_view<T> a, T* d, T* e, T* tau, ma
     lwork = needed;
   }
 
-  reduce_to_band(stage, a.data, tau, q_replaces_a ? matrix_view<T>{} : q, work);
+  reduce_to_band(stage, a.data, tau, q_replaces_a ? matrix_view<T>{} : q, work, threads);
 
   const symmetric_band<T> band{false, n, stage.kd, work, ldab, d, e};
   T* const rest = work + ldab * n;
@@ -111,7 +111,7 @@ int64_t orvo_lapack_ao_syrdb(char jobz, char uplo, int64_t n, int64_t kd, T* a, 
     if (jobz == 'V') q = whole;
     if (jobz == 'U') q = {z, n, n, ldz};
     const band_stage stage{upper(uplo) == 'U', n, kd, panel_width(n, kd, lwork), lda};
-    info = reduce(stage, whole, d, e, tau, q, jobz == 'V', work, lwork);
+    info = reduce(stage, whole, d, e, tau, q, jobz == 'V', work, lwork, threads);
   }
   if (lwork == work_query || lwork > 0) store_work_size(work, best_work(jobz, n, kd, threads));
   return info;

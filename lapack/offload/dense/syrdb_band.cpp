@@ -25,14 +25,14 @@
 namespace orvo {
 namespace {
 
-/// orvo_lapack_syrb2 on all threads; scratch has one element for each column and thread.
+/// orvo_lapack_syrb2 on `threads` threads; scratch has one element for each column and thread.
 template <class T>
-void orvo_lapack_syrb2m(const band_panel<T>& panel, T* scratch, int64_t length) {
+void orvo_lapack_syrb2m(const band_panel<T>& panel, int64_t threads, T* scratch) {
   const matrix_view<T> a = panel.a, t = panel.t, y = panel.y;
   if (panel.upper)
-    orvo_lapack_geqlf_pf(a.rows, a.cols, a.data, a.ld, panel.reflector_tau(), t.data, t.ld, scratch, length);
+    orvo_lapack_geqlf_pf(a.rows, a.cols, a.data, a.ld, panel.reflector_tau(), t.data, t.ld, scratch, threads * a.cols);
   else
-    orvo_lapack_geqrf_pf(a.rows, a.cols, a.data, a.ld, panel.reflector_tau(), t.data, t.ld, scratch, T(0));
+    orvo_lapack_geqrf_pf(a.rows, a.cols, a.data, a.ld, panel.reflector_tau(), t.data, t.ld, scratch, T(0), threads);
   orvo_lapack_syrb2_vectors(panel);
   orvo_blas_trmm_host('R', panel.upper ? 'L' : 'U', 'N', 'N', y.rows, y.cols, T(1), t.data, t.ld, y.data, y.ld);
 }
@@ -143,8 +143,8 @@ class band_card {
 template <class T>
 class band_reduction {
  public:
-  band_reduction(const band_stage& stage, T* a, T* tau, matrix_view<T> z, T* work)
-      : stage_(stage), a_{a, stage.n, stage.n, stage.lda}, tau_(tau), z_(z), work_(work) {}
+  band_reduction(const band_stage& stage, T* a, T* tau, matrix_view<T> z, T* work, int64_t threads)
+      : stage_(stage), a_{a, stage.n, stage.n, stage.lda}, tau_(tau), z_(z), work_(work), threads_(threads) {}
 
   void on_host() const {
     for (int64_t s = 0; s < stage_.steps(); ++s) {
@@ -185,8 +185,9 @@ class band_reduction {
     const step_blocks<T> b(stage_, step, work_);
     const band_panel<T> panel{stage_.upper, a_.block(step.trailing, step.panel), tau_ + step.panel.first, b.v, b.y,
                               b.square};
-    if (scratch_ && panel.a.rows > scratch_length_)
-      orvo_lapack_syrb2m(panel, scratch_.data(), scratch_length_);
+    const bool worth_threads = panel.a.rows > threads_ * stage_.nb;
+    if (scratch_ && worth_threads)
+      orvo_lapack_syrb2m(panel, threads_, scratch_.data());
     else
       orvo_lapack_syrb2(panel);
 
@@ -204,21 +205,21 @@ class band_reduction {
   T* const tau_;
   const matrix_view<T> z_;
   T* const work_;
-  const int64_t scratch_length_ = stage_.nb * lapack_budget();  // also the rows from which a panel is worth threads
-  const work_buffer<T> scratch_{scratch_length_};
+  const int64_t threads_;
+  const work_buffer<T> scratch_{threads_ * stage_.nb};
 };
 
 }  // namespace
 
 template <class T>
-void reduce_to_band(const band_stage& stage, T* a, T* tau, matrix_view<T> z, T* work) {
+void reduce_to_band(const band_stage& stage, T* a, T* tau, matrix_view<T> z, T* work, int64_t threads) {
   std::fill_n(tau, stage.n, T(0));  // for the columns without a reflector
   if (stage.steps() == 0) return;
-  const band_reduction<T> reduction(stage, a, tau, z, work);
+  const band_reduction<T> reduction(stage, a, tau, z, work, threads);
   if (!reduction.with_card()) reduction.on_host();
 }
 
-#define INSTANTIATE(p, T) template void reduce_to_band(const band_stage&, T*, T*, matrix_view<T>, T*);
+#define INSTANTIATE(p, T) template void reduce_to_band(const band_stage&, T*, T*, matrix_view<T>, T*, int64_t);
 ORVO_FOR_EACH_REAL(INSTANTIATE)
 
 }  // namespace orvo

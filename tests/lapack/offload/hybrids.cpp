@@ -55,7 +55,7 @@ template <class T>
 struct qr_problem {
   using value = T;
   matrix<T> a;
-  int64_t lwork = 1;
+  int64_t lwork = 0;
   matrix<T> f = a, work{lwork, 1};
   std::vector<T> tau{};
   int64_t info = -7;
@@ -355,7 +355,7 @@ TEST(Hybrids, QueriesAndIllegalArguments) {
   EXPECT_EQ(orvo_lapack_ao_dgeqrf_hao(&n, &n, nothing, &n, nothing, &size, &query, &info), -1);
   EXPECT_EQ(info, 0);
   EXPECT_EQ(size, (64 * 4 + 4) * n + 1);
-  EXPECT_EQ(orvo_lapack_ao_dgeqrf_hao(&zero, &n, nothing, &n, nothing, &size, &zero, &info), 0);
+  EXPECT_EQ(orvo_lapack_ao_dgeqrf_hao(&zero, &n, nothing, &n, nothing, &size, &n, &info), 0);
   EXPECT_EQ(size, 1);
   EXPECT_EQ(orvo_lapack_ao_dgetrf_hao(&n, &zero, nothing, &n, nullptr, &info), 0);
   EXPECT_EQ(orvo_lapack_ao_dspffrt2_hao(nothing, &n, &too_many, nothing, nothing), 0);
