@@ -2,6 +2,8 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <atomic>
+#include <bit>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -29,19 +31,22 @@ static void* count_block(void* block) {
 /// of the usual size that takes longer than most work on them.
 constexpr size_t mapped_anew = 32 << 20;
 
-/// In a young process that size is 128 KB. It grows when a larger block is released, unless the program has set it.
-static void keep_smaller_blocks() {
-  static const bool done = [] {
-    void* volatile block = malloc(mapped_anew - (64 << 10));
-    free(block);
-    return true;
-  }();
-  (void)done;
+/// In a young process that size is 128 KB, and no more free memory than that stays with it. Both grow when a larger
+/// block is released, unless the program has set them. A call takes several blocks at a time, so they follow the
+/// largest one that the library has asked for: a program that makes small calls keeps its own ways with memory.
+static void keep_blocks_of(size_t bytes) {
+  constexpr size_t blocks_at_a_time = 4;
+  static std::atomic<size_t> kept{32 << 10};
+  if (bytes >= mapped_anew || bytes <= kept.load(std::memory_order_relaxed)) return;
+  const size_t size = std::bit_ceil(bytes);
+  kept.store(size, std::memory_order_relaxed);
+  void* volatile block = malloc(std::min(blocks_at_a_time * size, mapped_anew - (64 << 10)));
+  free(block);
 }
 
 void* orvo_serv_allocate(size_t bytes, size_t alignment) {
   if (!may_allocate()) return nullptr;
-  keep_smaller_blocks();
+  keep_blocks_of(bytes);
   if (alignment < sizeof(void*)) alignment = alignof(std::max_align_t);
   constexpr size_t huge_page = 2 << 20;
   if (bytes >= mapped_anew) alignment = std::max(alignment, huge_page);
