@@ -28,7 +28,8 @@ void insist(bool succeeded, const char* what) {
   exit(1);
 }
 
-/// Programs that keep a core busy each, until this is destroyed or the benchmark ends in any other way
+/// Programs that each keep a core busy when they are told to. They end with this benchmark, however it ends. Make them
+/// first: a copy of a process with large arrays would slow down its first writes to them.
 class busy_programs {
  public:
   explicit busy_programs(int count) {
@@ -38,10 +39,12 @@ class busy_programs {
       if (child == 0) {
         prctl(PR_SET_PDEATHSIG, SIGKILL);
         if (getppid() != benchmark) _exit(0);  // it ended before the line above
+        raise(SIGSTOP);
         while (true) asm volatile("");
       }
       insist(child > 0, "starting a busy program");
       children_.push_back(child);
+      waitpid(child, nullptr, WUNTRACED);  // until it has stopped
     }
   }
   ~busy_programs() {
@@ -51,6 +54,11 @@ class busy_programs {
     }
   }
   busy_programs(const busy_programs&) = delete;
+
+  /// The first `count` run, the others don't.
+  void keep_busy(int count) const {
+    for (int k = 0; k < std::ssize(children_); ++k) kill(children_[k], k < count ? SIGCONT : SIGSTOP);
+  }
 
  private:
   std::vector<pid_t> children_;
@@ -231,6 +239,8 @@ family poisson(int64_t intervals) {
 }  // namespace
 
 int main(int argc, char** argv) {
+  constexpr int loads[] = {0, 2, 8};
+  const busy_programs others(8);
   const selection chosen(argc, argv);
   std::vector<family> families;
   for (const int64_t n : {200, 1000}) {
@@ -246,13 +256,12 @@ int main(int argc, char** argv) {
   families.push_back(poisson(1024));
   std::erase_if(families, [&](const family& f) { return !chosen.holds(f.name); });
 
-  constexpr int loads[] = {0, 2, 8};
   struct row {
     double ours[3], theirs[2], alone;  // mean seconds beside so many programs; on one thread beside 8
   };
   std::vector<row> rows(families.size());
   for (int load = 0; load < 3; ++load) {
-    const busy_programs others(loads[load]);
+    others.keep_busy(loads[load]);
     for (double spent = 0; spent < 0.5;) spent += families.front().ours();  // the library takes notice meanwhile
     for (size_t k = 0; k < rows.size(); ++k) {
       rows[k].ours[load] = mean_seconds(families[k].ours);

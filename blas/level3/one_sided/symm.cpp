@@ -78,9 +78,9 @@ void symm_host(blas_op op, symm_function<T>* sequential, symm_function<T>* older
     return;
   if (orvo_blas_get_kernel_api_version() != 2) return older(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
 
-  const int64_t budget = orvo::thread_budget(ORVO_DOMAIN_BLAS);
-  if ((m <= 16 && n <= 16) || budget <= 1) return sequential(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
   const int64_t order = left ? m : n;
+  const int64_t budget = symmetric_is_small<T>(order, left ? n : m) ? 1 : orvo::thread_budget(ORVO_DOMAIN_BLAS);
+  if (budget <= 1) return sequential(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
   const one_sided_call<T> call{{{op, &side, &uplo, nullptr, nullptr, nullptr, alpha, beta},
                                 orvo_blas_describe_plain(a, order, order, lda, orvo_blas_triangle_kind(uplo)),
                                 orvo_blas_describe_plain(b, m, n, ldb, 0),

@@ -1,5 +1,6 @@
 // Symmetric and Hermitian products: every driver gives what the sequential kernel gives.
 #include "blas/level3/level3.hpp"
+#include "blas/level3/one_sided/one_sided.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/test_seam.h"
 #include "tests/support/matrix.hpp"
@@ -44,13 +45,21 @@ TYPED_TEST_SUITE(symm, precisions);
 TYPED_TEST(symm, shared_columns_rows_and_order) {
   for (const int threads : {3, 24}) {
     with_threads team(threads);
-    this->check(40, 150);
+    this->check(90, 150);  // both sides deserve a team
     this->check(150, 20);
   }
   with_threads team(4);
 #pragma omp parallel num_threads(2)
 #pragma omp single
   this->check(100, 50);
+}
+
+TEST(symm_plan, small_products_wake_no_team) {
+  EXPECT_TRUE(symmetric_is_small<double>(50, 50));
+  EXPECT_FALSE(symmetric_is_small<double>(70, 70));
+  EXPECT_FALSE(symmetric_is_small<double>(200, 1));
+  EXPECT_TRUE(symmetric_is_small<float>(70, 70));
+  EXPECT_FALSE(symmetric_is_small<std::complex<double>>(50, 50));
 }
 
 TYPED_TEST(symm, blocks_along_the_diagonal) {
