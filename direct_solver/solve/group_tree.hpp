@@ -18,6 +18,7 @@ namespace orvo::pds {
 
 struct tree_group {
   range panels = {1, 1};
+  range inner = {1, 1};  // at level 0: the separators between the leaves of a worker that has several
   panel_group queue;
   panel_counter ahead;  // of its panels, how many have been taken to work ahead on
 };
@@ -35,11 +36,25 @@ class group_tree {
         group_of(leaf * workers_per_leaf, level).panels = panels_of(leaf, level);
   }
   template <class I>
-  group_tree(const solve_tree<I>& tree, int64_t workers_per_leaf)
-      : group_tree(tree.leaves, workers_per_leaf, [&](int64_t leaf, int64_t level) {
-          if (level == 0) return load_pair(tree.panel_bounds, leaf * level_count(tree.leaves));
-          return orvo_pds_get_ddist_bounds(tree.table, tree.leaves, leaf, level);
-        }) {}
+  group_tree(const solve_tree<I>& tree, int64_t workers_per_leaf, int64_t leaves_per_worker)
+      : group_tree(tree.leaves / leaves_per_worker, workers_per_leaf, [&](int64_t worker, int64_t level) {
+          const int64_t first = worker * leaves_per_worker;
+          if (level > 0)
+            return orvo_pds_get_ddist_bounds(tree.table, tree.leaves, first,
+                                             level + level_count(leaves_per_worker) - 1);
+          range panels = {1, 1};
+          for (int64_t leaf = first; leaf < first + leaves_per_worker; ++leaf)
+            panels = hull(panels, load_pair(tree.panel_bounds, leaf * level_count(tree.leaves)));
+          return panels;
+        }) {
+    if (!groups_) return;
+    // A subtree's separators follow each other, the lower ones first.
+    for (int64_t level = 1; level < level_count(leaves_per_worker); ++level)
+      for (int64_t leaf = 0; leaf < tree.leaves; leaf += int64_t{1} << level) {
+        range& inner = group_of(leaf / leaves_per_worker, 0).inner;
+        inner = hull(inner, orvo_pds_get_ddist_bounds(tree.table, tree.leaves, leaf, level));
+      }
+  }
 
   explicit operator bool() const { return static_cast<bool>(groups_); }
   int64_t levels() const { return level_count(leaves_); }
@@ -64,8 +79,9 @@ void climb_level(const solve_factor<T, I>& factor, group_tree& tree, int64_t lev
   tree_group& group = tree.group_of(worker, level);
   const int64_t size = tree.group_size(level);
   tree.meet(worker);
-  orvo_pds_ll_fwd_queue(factor, group.panels, group.queue, {worker % size, size, queue_window(size, level)}, marks,
-                        memory, x);
+  const queue_role role = {worker % size, size, queue_window(size, level)};
+  orvo_pds_ll_fwd_queue(factor, group.panels, group.queue, role, marks, memory, x);
+  orvo_pds_ll_fwd_queue(factor, group.inner, group.queue, role, marks, memory, x);
 }
 
 /// One level of the backward sweep: all meet, then each leader sweeps alone.
@@ -73,8 +89,10 @@ template <class T, class I>
 void descend_level(const solve_factor<T, I>& factor, group_tree& tree, int64_t level, int64_t worker,
                    solve_worker<T>& memory, T* x) {
   tree.meet(worker);
-  if (worker % tree.group_size(level) == 0)
-    orvo_pds_ll_bwd(factor, tree.group_of(worker, level).panels, {x, factor.scalar_rows(), 1}, memory.work.data());
+  if (worker % tree.group_size(level) != 0) return;
+  const tree_group& group = tree.group_of(worker, level);
+  for (const range panels : {group.inner, group.panels})
+    orvo_pds_ll_bwd(factor, panels, {x, factor.scalar_rows(), 1}, memory.work.data());
 }
 
 /// The whole forward sweep. The updates to rows above the tree stay with the workers.

@@ -9,6 +9,7 @@
 //   level 0   thread 0: leaf 0      1: the rest of leaf 1   2: leaf 2      3: the rest of leaf 3
 #include "core/direct_solver/solve/panel_steps.hpp"
 #include "direct_solver/solve/group_tree.hpp"
+#include "services/budget.hpp"
 
 namespace orvo::pds {
 namespace {
@@ -24,6 +25,7 @@ void climb(const solve_factor<T, I>& factor, group_tree& tree, int64_t thread, I
     const int64_t size = tree.group_size(level), member = thread % size;
     const queue_role role = {member, size, 2 * size + 1, member < most_far_updaters};
     orvo_pds_ll_fwd_queue(factor, group.panels, group.queue, role, marks, memory, x);
+    orvo_pds_ll_fwd_queue(factor, group.inner, group.queue, role, marks, memory, x);
   }
 }
 
@@ -61,8 +63,9 @@ void descend(const solve_factor<T, I>& factor, group_tree& tree, int64_t thread,
 
   for (int64_t level = tree.levels() - 1; level >= 0; --level) {
     tree_group& group = tree.group_of(thread, level);
-    if (group.panels.empty()) continue;
     const int64_t size = tree.group_size(level), member = thread % size;
+    if (member == 0) finish_panels(factor, group.inner, done_ahead, x, work);
+    if (group.panels.empty()) continue;
     if (member == 0)
       finish_panels(factor, group.panels, done_ahead, x, work);
     else if (level < tree.levels() - 1)
@@ -75,7 +78,7 @@ void descend(const solve_factor<T, I>& factor, group_tree& tree, int64_t thread,
 
 template <class T, class I>
 bool solve_with_look_ahead(const solve_factor<T, I>& factor, int64_t phase, const solve_tree<I>& tree, I* marks, T* x) {
-  group_tree groups(tree, 1);
+  group_tree groups(tree, 1, plan_leaves_per_worker(tree.leaves, thread_budget()));
   const rhs_block<T> column = {x, factor.scalar_rows(), 1};
   return solve_on_tree(
       factor, phase, groups, 1, marks, x,

@@ -38,11 +38,20 @@ constexpr levels_team plan_levels(int64_t leaves, int64_t budget) {
   return team;
 }
 
+/// How many leaves each worker takes where there are more leaves than threads: a power of two.   8 leaves: 6 -> 2, 3 ->
+/// 4
+constexpr int64_t plan_leaves_per_worker(int64_t leaves, int64_t budget) {
+  int64_t each = 1;
+  while (leaves / each > std::max<int64_t>(1, budget)) each *= 2;
+  return each;
+}
+
 /// One column, by groups of threads that climb the tree together; their leaders come down.
 template <class T, class I>
 bool solve_by_levels(const solve_factor<T, I>& factor, int64_t phase, const solve_tree<I>& tree, I* marks, T* x);
 
-/// The same with a thread for each leaf; on the way down the others work ahead of their leader. For real values.
+/// The same with a thread for each leaf or for several; on the way down the others work ahead of their leader. For real
+/// values.
 template <class T, class I>
 bool solve_with_look_ahead(const solve_factor<T, I>& factor, int64_t phase, const solve_tree<I>& tree, I* marks, T* x);
 

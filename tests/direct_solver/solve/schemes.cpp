@@ -226,6 +226,9 @@ TEST(Schemes, TeamsAndWindows) {
     EXPECT_EQ(team.workers_per_leaf, c.workers_per_leaf) << c.leaves << " " << c.budget;
     EXPECT_EQ(team.threads_per_worker, c.threads_per_worker) << c.leaves << " " << c.budget;
   }
+  EXPECT_EQ(pds::plan_leaves_per_worker(8, 8), 1);
+  EXPECT_EQ(pds::plan_leaves_per_worker(8, 6), 2);
+  EXPECT_EQ(pds::plan_leaves_per_worker(8, 1), 8);
   EXPECT_EQ(pds::columns_team(8, 2), 2);
   EXPECT_EQ(pds::columns_team(8, 1), 8);
   EXPECT_EQ(pds::queue_window(8, 0), 9);
@@ -263,9 +266,9 @@ TEST(Schemes, AShortTeamSolvesAll) {
   });
 }
 
-TEST(Schemes, TreesWithEmptyRangesAndMoreThreadsThanCores) {
-  const with_threads budget(16);
-  for (unsigned seed = 1; seed <= 60; ++seed) {
+TEST(Schemes, TreesWithEmptyRangesAndMoreOrFewerThreadsThanLeaves) {
+  for (unsigned seed = 1; seed <= 80; ++seed) {
+    const with_threads budget(seed % 2 ? 16 : 2 + seed / 2 % 5);
     const real_factor f({.form = {seed % 2 ? factor_shape::lu : factor_shape::single_pivots},
                          .kept = all_storages[seed % 3],
                          .leaves = seed % 10 == 0 ? 16 : 8,
