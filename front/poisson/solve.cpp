@@ -90,7 +90,7 @@ class solver : public orvo_poisson {
     block_.ny = shape_.intervals(1);
     block_.nz = shape_.intervals(2);
     block_.singular_line0 = shape_.singular() ? 1 : 0;
-    if (hides_a_lost_mode() || loses(h * h * shape_.q())) block_.status = line_failed;
+    if (loses_a_mode(h * h * shape_.q())) block_.status = line_failed;
     return ORVO_POISSON_OK;
   }
 
@@ -139,24 +139,18 @@ class solver : public orvo_poisson {
     return true;
   }
 
-  /// Only the constant of a singular problem may have a diagonal of 2. Any other mode has lost its eigenvalue to
-  /// rounding, and some of the solves along a third axis would answer wrong without a word.
-  bool hides_a_lost_mode() const {
-    if (shape_.rank() != 3 || (shape_.pair(2) != ends::pp && shape_.pair(2) != ends::nn)) return false;
-    const R* const along_x = field_of<R>(block_.diag_x_s, block_.diag_x_d);
-    const R* const along_y = field_of<R>(block_.diag_y_s, block_.diag_y_d);
-    int64_t lost = shape_.singular() ? -1 : 0;
-    for (int64_t j = 0; j <= block_.ny; ++j)
-      for (int64_t i = 0; i <= block_.nx; ++i) lost += along_x[i] + along_y[j] == 2 ? 1 : 0;
-    return lost > 0;
-  }
-
-  /// Without a given value the mean of u is that of f over q, which the solves must find from 2 + h^2 q.
-  bool loses(double q) const {
-    constexpr double tolerance = 0.05;
-    if (shape_.has_given_value() || q == 0) return false;
-    if (shape_.sphere()) return q < std::numeric_limits<R>::epsilon();
-    return std::abs(static_cast<double>(static_cast<R>(2 + q)) - 2 - q) > tolerance * q;
+  /// Where nothing is given at the ends of the last axis, a mode rests on q and its eigenvalues alone. They stand
+  /// beside a 2 on the diagonal, and when rounding leaves too little of them the mode comes out wrong without a word.
+  bool loses_a_mode(double q) const {
+    constexpr double eps = std::numeric_limits<R>::epsilon(), least = 20 * eps;
+    if (shape_.sphere()) return !shape_.has_given_value() && q > 0 && q < eps;
+    const ends last = shape_.pair(shape_.last());
+    if (last != ends::pp && last != ends::nn) return false;
+    const auto is_lost = [&](int64_t i, int64_t j) {
+      const double size = q + shape_.eigenvalue(0, i) + (shape_.rank() == 3 ? shape_.eigenvalue(1, j) : 0);
+      return size > 0 && size < least;  // only the constant of a singular problem has 0
+    };
+    return is_lost(0, 0) || is_lost(0, 1) || is_lost(1, 0) || is_lost(1, 1);  // the smoothest ones
   }
 
   const steps_for_ends& steps_of(int axis) const {

@@ -242,7 +242,7 @@ TEST(Poisson, FailsWhereThePrecisionLosesQOrAMode) {
       EXPECT_FALSE(failed({true, false, rank, {side, side, side}, 1e-3}));
       orvo_poisson_problem p{true, false, rank, {side, side, side}, 0};
       for (int long_axis = 0; long_axis < rank - 1; ++long_axis) {
-        p.axis[long_axis].to = 1e4;
+        p.axis[long_axis].to = 600;  // some of the mode would be left, but not most of it
         EXPECT_TRUE(failed(p)) << long_axis;
         p.axis[long_axis].to = 1;
       }
