@@ -4,10 +4,10 @@
  * The solver transforms along all axes but the last (with liborvo_fftw.so: see orvo/fft.h) and solves tridiagonal
  * systems along that. Their diagonals are 2 + (a small number), so single precision loses the smoothest modes: about
  * one per cent at 1000 intervals, and more where the last axis has the finest step. Where that has no given value, a
- * small q is lost in the same way, and the solve fails if a mode could be wrong by more than about 5 per cent. So q must
- * be 0 or at least 2.4e-6 / step^2 in single precision and 4.5e-15 / step^2 in double, the step being that of the last
- * axis; and q + (pi / length)^2 too, with the length of any other axis that has slopes at both ends. (Periodic axes may
- * be twice as long, and if one has a given value, any small q will do.)
+ * small q is lost in the same way, and the solve fails if a mode could be wrong by more than about 5 per cent. So q
+ * must be 0 or at least 2.4e-6 / step^2 in single precision and 4.5e-15 / step^2 in double, the step being that of the
+ * last axis; and q + (pi / length)^2 must be as large for any other axis that has slopes at both ends. A periodic one
+ * may be twice as long. Where another axis has a given value, q may be smaller.
  *
  * The squares of the steps must be normal numbers of the grid's precision. On the way the grid holds sums of u / step^2
  * over whole lines, which must not overflow. */
