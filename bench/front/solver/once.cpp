@@ -1,8 +1,8 @@
 // x = A \ b, once: from a matrix to a solution, beside CHOLMOD and MUMPS with their own defaults.   once [WORD]   only
 // the cases that hold it
 //
-// None refines x. Each peer runs in a process of its own, with its BLAS on 1 and on all threads; its better time
-// counts.
+// Ours refines x, as a user gets it, and the peers don't. Each peer runs in a process of its own, with its BLAS on 1 and
+// on all threads; its better time counts.
 #include <cmath>
 #include <memory>
 #include <string>
