@@ -16,7 +16,7 @@ namespace {
 /// while they wait for each other, and would talk each other down.
 int64_t most_threads() {
   if (lost_threads_by_fork()) return 1;
-  const bool exact_team = orvo_serv_get_dynamic() == 0 || orvo_serv_cbwr_get(1) != reproduce_off;
+  const bool exact_team = orvo_serv_get_dynamic() == 0 || must_reproduce();
   if (exact_team) return all_cores;
   const int64_t ranks = orvo_serv_mpi_get_ppn();
   const int64_t share = ranks > 1 ? orvo_serv_get_ncpus() * orvo_serv_get_ncorespercpu() / ranks : 1;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <utility>
 
 #include "core/test_seam.h"
 #include "platform/processors.hpp"
@@ -15,13 +16,13 @@ namespace orvo {
 /// not swing.
 int64_t load_estimate::update(const machine_look& look) {
   constexpr double clearly_away = 0.7;
-  const double elapsed = look.now - last_.now;
-  const double held = std::max(0.0, (look.busy - last_.busy - (look.own - last_.own)) / elapsed);
-  const bool comparable = started_ && elapsed > 0;
-  last_ = look;
-  started_ = true;
+  const machine_look before = std::exchange(last_, look);
+  const double elapsed = look.now - before.now;
+  const bool comparable = std::exchange(started_, true) && elapsed > 0;
   if (!comparable) return count_;
 
+  const double others = look.busy - before.busy - (look.own - before.own);
+  const double held = std::max(0.0, others / elapsed);
   const double kept = known_ ? std::exp2(-elapsed / interval) : 0;
   held_ = kept * held_ + (1 - kept) * held;
   known_ = true;
