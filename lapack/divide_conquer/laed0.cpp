@@ -1,20 +1,64 @@
-// Cuppen's divide and conquer for a symmetric tridiagonal matrix. Rank-one tears cut it into leaves, which the threads
-// solve side by side; then neighbours are merged level by level. While a level has many merges each runs on one thread,
-// and the last ones, where the time is, each have the whole team.
-//
-// The eigenvectors of the tridiagonal matrix grow in the diagonal blocks of q. Otherwise the merges keep a history,
-// and multiply the vectors of a dense matrix, if there is one, in qstore; q is then their scratch.
+// Cuppen's divide and conquer for a symmetric tridiagonal matrix, in two forms. The eigenvectors of the tridiagonal
+// matrix itself grow in place. Those of a dense matrix, or the eigenvalues alone, take merges that keep a history.
 #include <bit>
-#include <numeric>
 
 #include "blas/level3/gemm/gemm.hpp"
 #include "core/blas/level3.hpp"
 #include "lapack/auxiliary/auxiliary.hpp"
-#include "lapack/divide_conquer/merge.hpp"
+#include "lapack/divide_conquer/division.hpp"
 
 using namespace orvo;
 
 namespace {
+
+/// The eigenvectors grow in the diagonal blocks of q. Each merge is the published laed1.
+template <class R>
+class division_in_place final : public division<R> {
+  using typename division<R>::scratch;
+  using division<R>::plan_, division<R>::d_, division<R>::e_, division<R>::indxq_, division<R>::callers_;
+
+ public:
+  division_in_place(const division_plan& plan, int64_t threads, R* d, R* e, matrix_view<R> q, R* work, int64_t* iwork)
+      : division<R>(plan, threads, d, e, work, iwork), q_(q) {}
+
+ private:
+  int64_t merge_work(int64_t order) const override { return stedc_work(order); }
+
+  matrix_view<R> diagonal_block(range rows) const { return q_.block(rows, rows); }
+  matrix_view<R> vectors_of_leaf(int64_t leaf) const override { return diagonal_block(plan_.part(0, leaf)); }
+
+  int64_t merge(int64_t level, int64_t index, scratch own, int64_t threads) override {
+    const range rows = plan_.part(level, index);
+    const int64_t n = rows.size(), n1 = n / 2;
+    const matrix_view<R> q = diagonal_block(rows);
+    R* d = d_ + rows.first;
+    int64_t* indxq = indxq_ + rows.first;
+    // The scratch is cut into vectors of n elements; q2 takes the rest of it.
+    R *z = own.work, *dlamda = z + n, *w = dlamda + n, *q2 = w + n;
+    int64_t *indx = own.iwork, *indxc = indx + n, *counts = indxc + n, *indxp = counts + n;
+    R rho = e_[rows.first + n1 - 1];
+    for (int64_t j = 0; j < n; ++j) z[j] = q(j < n1 ? n1 - 1 : n1, j);
+
+    const int64_t k =
+        orvo_lapack_laed2<R>({n, n1, d, q, indxq, &rho, z, dlamda, w, q2, indx, indxc, indxp, counts}, threads);
+    if (k > 0) {
+      R* s = packed_vectors<R>(n, n1, counts, q2).finished.data;
+      if (const int64_t info = orvo_lapack_laed3(k, n1, d, q, rho, dlamda, q2, indxc, counts, w, s, threads))
+        return info;
+    }
+    sort_merged(n, k, d, indxq);
+    return 0;
+  }
+
+  void sort_vectors() const override {
+    const int64_t n = plan_.n;
+    const matrix_view<R> unsorted{callers_.work, n, n, n};
+    orvo_lapack_lacpy('A', n, n, q_.data, q_.ld, unsorted.data, n);
+    this->copy_sorted(unsorted, q_);
+  }
+
+  const matrix_view<R> q_;
+};
 
 /// C = A B with B real. A complex matrix is a real one with twice as many rows.
 template <class T>
@@ -27,43 +71,23 @@ void multiply_by_real(matrix_view<T> a, matrix_view<real_of<T>> b, matrix_view<T
        reinterpret_cast<R*>(c.data), parts * c.ld);
 }
 
+/// The merges keep a history, from which later ones get the rows of eigenvectors that they need. They multiply the
+/// vectors of a dense matrix in qstore, with q as scratch; both have no rows if only eigenvalues are wanted. Each merge
+/// is the published laed7.
 template <class T>
-class divide_and_conquer {
+class division_with_history final : public division<real_of<T>> {
   using R = real_of<T>;
+  using typename division<R>::scratch;
+  using division<R>::plan_, division<R>::d_, division<R>::e_, division<R>::indxq_, division<R>::callers_;
 
  public:
-  /// q and qstore have the rows that are used.
-  divide_and_conquer(eigenvectors wanted, const division_plan& plan, R* d, R* e, matrix_view<T> q,
-                     matrix_view<T> qstore, R* work, int64_t* iwork, int64_t threads)
-      : in_place_(wanted == eigenvectors::of_tridiagonal),
-        plan_(plan),
-        threads_(threads),
-        d_(d),
-        e_(e),
-        q_(q),
-        qstore_(qstore),
-        callers_{work, iwork},
-        indxq_(iwork + 4 * plan.n + 3) {
-    if (!in_place_) lay_out_history();
-    if (plan.threaded_leaves) allocate_scratch();
-  }
-
-  /// Returns info
-  int64_t run() {
-    tear();
-    solve_leaves();
-    for (int64_t level = 1; level <= plan_.levels && !failure_; ++level) merge_level(level);
-    if (failure_) return failure_.number();
-    sort();
-    return 0;
+  division_with_history(const division_plan& plan, int64_t threads, R* d, R* e, matrix_view<T> q, matrix_view<T> qstore,
+                        R* work, int64_t* iwork)
+      : division<R>(plan, threads, d, e, work, iwork), q_(q), qstore_(qstore), next_merge_(plan.parts(0)) {
+    lay_out_history();
   }
 
  private:
-  struct scratch {
-    R* work;
-    int64_t* iwork;
-  };
-
   /// The published layout of work and iwork; what is left of work remains scratch.
   void lay_out_history() {
     const int64_t n = plan_.n, per_level = n * std::bit_width(static_cast<uint64_t>(n - 1));
@@ -89,89 +113,17 @@ class divide_and_conquer {
     }
   }
 
-  /// Each thread gets what the largest leaf or merge needs that it may meet alone.
-  void allocate_scratch() {
-    constexpr int64_t alignment = 32;
-    int64_t level = 0;
-    while (level < plan_.levels && plan_.parts(level + 1) >= plan_.least_threaded_merges) ++level;
-    const int64_t order = plan_.largest_part(level);
-    work_stride_ = round_up(std::max(stedc_work(in_place_ ? order : plan_.largest_part(0)), 3 * order), alignment);
-    iwork_stride_ = round_up(stedc_iwork(order), alignment);
-    own_work_ = work_buffer<R>(threads_ * work_stride_);
-    own_iwork_ = work_buffer<int64_t>(threads_ * iwork_stride_);
+  int64_t merge_work(int64_t order) const override { return 3 * order; }
+
+  matrix_view<R> vectors_of_leaf(int64_t leaf) const override {
+    return history_.vectors(leaf, plan_.part(0, leaf).size());
   }
-  bool has_scratch() const { return own_work_ && own_iwork_; }
-  scratch scratch_of(int64_t thread) const {
-    return {&own_work_[thread * work_stride_], &own_iwork_[thread * iwork_stride_]};
+  void use_vectors_of_leaf(int64_t leaf, int64_t threads) const override {
+    const range columns = plan_.part(0, leaf);
+    multiply_by_real(q_.columns(columns), vectors_of_leaf(leaf), qstore_.columns(columns), threads);
   }
 
-  /// T = diag(T1, T2) + |e| v v^T at every border between two leaves
-  void tear() const {
-    for (int64_t leaf = 1; leaf < plan_.parts(0); ++leaf) {
-      const int64_t row = plan_.part(0, leaf).first;
-      d_[row - 1] -= std::abs(e_[row - 1]);
-      d_[row] -= std::abs(e_[row - 1]);
-    }
-  }
-
-  matrix_view<R> diagonal_block(range rows) const {
-    if constexpr (is_complex<T>)
-      return {};
-    else
-      return q_.block(rows, rows);
-  }
-
-  /// The solvers of the leaves may take a NaN for a split, and return finite eigenvalues without a word.
-  bool holds_nan(range rows) const {
-    const auto is_nan = [](R x) { return std::isnan(x); };
-    return std::any_of(d_ + rows.first, d_ + rows.last, is_nan) ||
-           std::any_of(e_ + rows.first, e_ + rows.last - 1, is_nan);
-  }
-
-  void solve_leaves() {
-    const bool side_by_side = has_scratch();
-    const int64_t leaves = plan_.parts(0);
-    lapack_dynamic_loop(side_by_side ? std::min(threads_, leaves) : 1, leaves, [&](int64_t leaf, int64_t thread) {
-      const range rows = plan_.part(0, leaf);
-      if (failure_.number() < plan_.failure_in(rows)) return;
-      if (holds_nan(rows)) return failure_.report(plan_.failure_in(rows));
-      const matrix_view<R> z = in_place_ ? diagonal_block(rows) : history_.vectors(leaf, rows.size());
-      const auto [work, iwork] = side_by_side ? scratch_of(thread) : callers_;
-      R *d = d_ + rows.first, *e = e_ + rows.first;
-      const bool divided = side_by_side && rows.size() >= plan_.least_divided_leaf;
-      if ((divided ? orvo_lapack_stedc(d, e, z, work, iwork) : orvo_lapack_steqr(d, e, z, work)) != 0)
-        return failure_.report(plan_.failure_in(rows));
-      if (!in_place_) multiply_by_real(q_.columns(rows), z, qstore_.columns(rows), side_by_side ? 1 : threads_);
-      std::iota(indxq_ + rows.first, indxq_ + rows.last, 1);
-    });
-  }
-
-  /// The published laed1; returns info
-  int64_t merge_in_place(range rows, scratch own, int64_t threads) const {
-    const int64_t n = rows.size(), n1 = n / 2;
-    const matrix_view<R> q = diagonal_block(rows);
-    R* d = d_ + rows.first;
-    int64_t* indxq = indxq_ + rows.first;
-    // The scratch is cut into vectors of n elements; q2 takes the rest of it.
-    R *z = own.work, *dlamda = z + n, *w = dlamda + n, *q2 = w + n;
-    int64_t *indx = own.iwork, *indxc = indx + n, *counts = indxc + n, *indxp = counts + n;
-    R rho = e_[rows.first + n1 - 1];
-    for (int64_t j = 0; j < n; ++j) z[j] = q(j < n1 ? n1 - 1 : n1, j);
-
-    const int64_t k =
-        orvo_lapack_laed2<R>({n, n1, d, q, indxq, &rho, z, dlamda, w, q2, indx, indxc, indxp, counts}, threads);
-    if (k > 0) {
-      R* s = packed_vectors<R>(n, n1, counts, q2).finished.data;
-      if (const int64_t info = orvo_lapack_laed3(k, n1, d, q, rho, dlamda, q2, indxc, counts, w, s, threads))
-        return info;
-    }
-    sort_merged(n, k, d, indxq);
-    return 0;
-  }
-
-  /// The published laed7. `turn` is the merge of this level that may extend the history.
-  int64_t merge_with_history(int64_t level, int64_t index, std::atomic<int64_t>& turn, scratch own,
-                             int64_t threads) const {
+  int64_t merge(int64_t level, int64_t index, scratch own, int64_t threads) override {
     const range rows = plan_.part(level, index);
     const int64_t n = rows.size();
     const recorded_merge<T> merge{.history = history_,
@@ -185,9 +137,10 @@ class divide_and_conquer {
                                   .copy = columns_if_used(q_, rows),
                                   .work = own.work,
                                   .iwork = own.iwork};
-    spin_wait([&] { return turn.load(std::memory_order_acquire) == index; });
+    const int64_t number = history_.number(level, index);
+    spin_wait([&] { return next_merge_.load(std::memory_order_acquire) == number; });
     const secular_equation<R> equation = merge.deflate();
-    turn.store(index + 1, std::memory_order_release);
+    next_merge_.store(number + 1, std::memory_order_release);
 
     if (const int64_t info = solve<R>(equation, nullptr, n > largest_sequential_secular<R> ? threads : 1)) return info;
     multiply_by_real(merge.copy, equation.vectors, merge.vectors, threads);
@@ -196,57 +149,13 @@ class divide_and_conquer {
   }
   static matrix_view<T> columns_if_used(matrix_view<T> x, range columns) { return x.rows > 0 ? x.columns(columns) : x; }
 
-  /// All merges of a level are made even after one has failed, so that none waits for its turn in vain.
-  void merge_level(int64_t level) {
-    const int64_t merges = plan_.parts(level);
-    const bool side_by_side = has_scratch() && merges >= plan_.least_threaded_merges;
-    const int64_t threads_each = side_by_side ? 1 : threads_;
-    std::atomic<int64_t> turn{0};
-    lapack_dynamic_loop(side_by_side ? std::min(threads_, merges) : 1, merges, [&](int64_t index, int64_t thread) {
-      const range rows = plan_.part(level, index);
-      const scratch own = side_by_side ? scratch_of(thread) : callers_;
-      const int64_t info = in_place_ ? merge_in_place(rows, own, threads_each)
-                                     : merge_with_history(level, index, turn, own, threads_each);
-      if (info != 0) failure_.report(plan_.failure_in(rows));
-    });
+  void sort_vectors() const override {
+    if (q_.rows > 0) this->copy_sorted(qstore_, q_);
   }
 
-  /// Puts the eigenvalues into ascending order, and their vectors into q.
-  void sort() const {
-    const int64_t n = plan_.n;
-    // The rotations of a deflation may leave close eigenvalues out of order by a rounding error.
-    for (int64_t next = 1; next < n; ++next)
-      for (int64_t i = next; i > 0 && d_[indxq_[i] - 1] < d_[indxq_[i - 1] - 1]; --i)
-        std::swap(indxq_[i], indxq_[i - 1]);
-    R* values = callers_.work;
-    for (int64_t i = 0; i < n; ++i) values[i] = d_[indxq_[i] - 1];
-    std::copy_n(values, n, d_);
-    if (q_.rows == 0) return;
-
-    matrix_view<T> unsorted = qstore_;
-    if constexpr (!is_complex<T>)
-      if (in_place_) {
-        unsorted = {callers_.work, n, n, n};
-        orvo_lapack_lacpy('A', n, n, q_.data, q_.ld, unsorted.data, n);
-      }
-    lapack_region(threads_, [&](int64_t thread, int64_t team) {
-      const range mine = split_remainder_first(n, team, thread);
-      for (int64_t j = mine.first; j < mine.last; ++j) std::copy_n(unsorted.at(0, indxq_[j] - 1), q_.rows, q_.at(0, j));
-    });
-  }
-
-  const bool in_place_;
-  const division_plan plan_;
-  const int64_t threads_;
-  R *const d_, *const e_;
   const matrix_view<T> q_, qstore_;
-  scratch callers_;
-  int64_t* const indxq_;  // for the rows of each subproblem, the order that sorts its eigenvalues
   merge_history<R> history_{};
-  work_buffer<R> own_work_;
-  work_buffer<int64_t> own_iwork_;
-  int64_t work_stride_ = 0, iwork_stride_ = 0;
-  first_failure failure_;
+  std::atomic<int64_t> next_merge_;  // the one that may extend the history
 };
 
 template <class T>
@@ -274,14 +183,15 @@ int64_t orvo_lapack_laed0(int64_t icompq, int64_t qsiz, int64_t n, real_of<T>* d
   if (n == 0) return 0;
 
   const auto wanted = static_cast<eigenvectors>(icompq);
-  if (wanted == eigenvectors::of_tridiagonal) orvo_lapack_laset('A', n, n, T(0), T(0), q, ldq);
   const int64_t threads = lapack_budget();
   const division_plan plan = plan_division<T>(wanted, n, threads);
-  const int64_t dense_rows = wanted == eigenvectors::of_dense ? qsiz : 0;
-  const int64_t q_rows = wanted == eigenvectors::of_tridiagonal ? n : dense_rows;
-  return divide_and_conquer<T>(wanted, plan, d, e, {q, q_rows, n, ldq}, {qstore, dense_rows, n, ldqs}, work, iwork,
-                               threads)
-      .run();
+  if constexpr (!is_complex<T>)
+    if (wanted == eigenvectors::of_tridiagonal) {
+      orvo_lapack_laset('A', n, n, T(0), T(0), q, ldq);
+      return division_in_place<T>(plan, threads, d, e, {q, n, n, ldq}, work, iwork).run();
+    }
+  const int64_t rows = wanted == eigenvectors::of_dense ? qsiz : 0;
+  return division_with_history<T>(plan, threads, d, e, {q, rows, n, ldq}, {qstore, rows, n, ldqs}, work, iwork).run();
 }
 
 }  // namespace
