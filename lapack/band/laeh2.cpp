@@ -1,8 +1,6 @@
 // A matrix times a staircase of reflectors. Its rows are independent: either each thread takes a slab of them through
-// all reflectors, or the team first turns the groups of reflectors into blocks and then takes bands of rows through
-// those, by matrix products.
-#include "core/lapack/band/laeh2.hpp"
-
+// all reflectors one by one, or the team first forms blocks of reflectors.
+#include "lapack/band/staircase_product.hpp"
 #include "lapack/frame.hpp"
 
 using namespace orvo;
@@ -23,16 +21,10 @@ bool by_blocks(const staircase<T>& stairs, matrix_view<T> c, int64_t threads) {
   constexpr int64_t tallest_band = 128;
   const int64_t bands_each = ceil_div(c.rows, threads * tallest_band);
   const int64_t height = round_up(ceil_div(c.rows, threads * bands_each), 8);
-  const work_buffer<T> slots(stairs.blocks() * stairs.slot_size()), products(threads * height * stairs.nb);
+  const work_buffer<T> slots(stairs.blocks() * stairs.slot_size()), products(c.rows * stairs.nb);
   if (!slots || !products) return false;
-
-  const auto slot = [&](int64_t block) { return &slots[block * stairs.slot_size()]; };
-  lapack_dynamic_loop(threads, stairs.blocks(), [&](int64_t block) { orvo_lapack_laewyc(stairs, block, slot(block)); });
-  lapack_dynamic_loop(threads, ceil_div(c.rows, height), [&](int64_t band, int64_t thread) {
-    const matrix_view<T> rows = c.block({band * height, std::min((band + 1) * height, c.rows)}, {0, c.cols});
-    for (int64_t block = stairs.blocks() - 1; block >= 0; --block)
-      orvo_lapack_laewyi(stairs, block, slot(block), rows, &products[thread * height * stairs.nb]);
-  });
+  staircase_product<T> product{slots.data(), products.data()};
+  lapack_region(threads, [&](int64_t thread, int64_t team) { product.run(stairs, c, height, thread, team); });
   return true;
 }
 

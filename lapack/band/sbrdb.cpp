@@ -8,9 +8,9 @@
 // Forming empties the staircase and applying empties the blocks, so one of each is enough.
 #include "lapack/band/sbrdb.hpp"
 
-#include "core/lapack/band/staircase.hpp"
 #include "core/lapack/band/symmetric_chase.hpp"
 #include "lapack/auxiliary/auxiliary.hpp"
+#include "lapack/band/staircase_product.hpp"
 #include "lapack/band/sweep_pipeline.hpp"
 #include "lapack/frame.hpp"
 
@@ -53,7 +53,7 @@ void reduce_with_q(const symmetric_band<T>& a, matrix_view<T> q, sweep_pipeline&
   const work_layout layout(true, n, kd, threads);
   T* tau = work + layout.tau;
   const matrix_view<T> v{work + layout.v, n, kd, n};
-  std::atomic<int64_t> next_band{0};
+  staircase_product<T> product{work + layout.slots, work + layout.products};
 
   lapack_region(threads, [&](int64_t thread, int64_t team) {
     const int64_t height = band_height(n, team);
@@ -70,17 +70,7 @@ void reduce_with_q(const symmetric_band<T>& a, matrix_view<T> q, sweep_pipeline&
       team_barrier(team);
 
       const staircase<T> stairs{n - first_column, kd, v.data, v.ld, tau};
-      const auto slot = [&](int64_t block) { return work + layout.slots + block * stairs.slot_size(); };
-      for (int64_t block = thread; block < stairs.blocks(); block += team)
-        orvo_lapack_laewyc(stairs, block, slot(block));
-      if (thread == 0) next_band = 0;
-      team_barrier(team);
-
-      for (int64_t first = height * next_band++; first < n; first = height * next_band++) {
-        const matrix_view<T> band = q.block({first, std::min(first + height, n)}, {first_column, n});
-        for (int64_t block = stairs.blocks() - 1; block >= 0; --block)
-          orvo_lapack_laewyi(stairs, block, slot(block), band, work + layout.products + first * kd);
-      }
+      product.run(stairs, q.columns({first_column, n}), height, thread, team);
     });
   });
 }

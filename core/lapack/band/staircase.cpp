@@ -1,10 +1,23 @@
-// A slot holds Y, then Z, both with as many rows as the block acts on (fewer than 2 nb), then a vector of nb elements.
+// A staircase of reflectors applied one by one, or in blocks. The slot of a block holds Y, then Z, both with as many
+// rows as the block acts on (fewer than 2 nb), then a vector of nb elements.
 #include "core/lapack/band/staircase.hpp"
 
 #include "core/blas/level2.hpp"
 #include "core/blas/level3.hpp"
 
 using namespace orvo;
+
+template <class T>
+void orvo_lapack_xlaeh2(const staircase<T>& stairs, matrix_view<T> c, T* work) {
+  for (int64_t block = stairs.blocks() - 1; block >= 0; --block)
+    for (int64_t j = stairs.members(block).first; j < stairs.members(block).last; ++j) {
+      // C -= tau (C v) v^H
+      const matrix_view<T> part = c.columns(stairs.span(j));
+      const T* v = stairs.v + j + j % stairs.nb * stairs.ldv;
+      orvo_blas_xgemv('N', part.rows, part.cols, T(1), part.data, part.ld, v, 1, T(0), work, 1);
+      orvo_blas_xgerc(part.rows, part.cols, -stairs.tau[j], work, 1, v, 1, part.data, part.ld);
+    }
+}
 
 template <class T>
 void orvo_lapack_laewyc(const staircase<T>& stairs, int64_t block, T* slot) {
@@ -41,7 +54,8 @@ void orvo_lapack_laewyi(const staircase<T>& stairs, int64_t block, const T* slot
   orvo_blas_xgemm('N', 'C', c.rows, part.cols, count, T(1), work, c.rows, y, part.cols, T(1), part.data, c.ld);
 }
 
-#define INSTANTIATE(p, T)                                             \
-  template void orvo_lapack_laewyc(const staircase<T>&, int64_t, T*); \
+#define INSTANTIATE(p, T)                                                    \
+  template void orvo_lapack_xlaeh2(const staircase<T>&, matrix_view<T>, T*); \
+  template void orvo_lapack_laewyc(const staircase<T>&, int64_t, T*);        \
   template void orvo_lapack_laewyi(const staircase<T>&, int64_t, const T*, matrix_view<T>, T*);
 ORVO_FOR_EACH_PRECISION(INSTANTIATE)

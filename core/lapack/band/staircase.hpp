@@ -33,6 +33,10 @@ struct staircase {
 
 }  // namespace orvo
 
+/// C = C B(last) ... B(1) B(0), one reflector at a time. work has an element for each row of C.
+template <class T>
+ORVO_CORE_API void orvo_lapack_xlaeh2(const orvo::staircase<T>& stairs, orvo::matrix_view<T> c, T* work);
+
 /// Forms Y and Z with B(block) = I + Z Y^H in `slot`, which need not be set.
 template <class T>
 ORVO_CORE_API void orvo_lapack_laewyc(const orvo::staircase<T>& stairs, int64_t block, T* slot);
