@@ -63,7 +63,7 @@ int32_t trampoline(const outer* record, const void* in, void* out) {
 }
 
 /// The first scale of a dimension that isn't 1
-double scale_of(const outer* record, float outer::*single_scale, double outer::*double_scale) {
+double configured_scale(const outer* record, float outer::*single_scale, double outer::*double_scale) {
   for (int64_t k = 0; k < record->rank; ++k) {
     const double scale = record->precision == single_precision ? record[k].*single_scale : record[k].*double_scale;
     if (scale != 1) return scale;
@@ -81,9 +81,9 @@ void configure(orvo_dft_descriptor* node, const outer* record) {
   methods.set_number_of_transforms(node, record->number_of_transforms);
   methods.set_input_strides(node, input_strides);
   methods.set_output_strides(node, output_strides);
-  methods.set_scale(node, scale_of(record, &outer::forward_scale_single, &outer::forward_scale),
+  methods.set_scale(node, configured_scale(record, &outer::forward_scale_single, &outer::forward_scale),
                     forward_scale_selector);
-  methods.set_scale(node, scale_of(record, &outer::backward_scale_single, &outer::backward_scale),
+  methods.set_scale(node, configured_scale(record, &outer::backward_scale_single, &outer::backward_scale),
                     backward_scale_selector);
   methods.set_input_distance(node, record->input_distance);
   methods.set_output_distance(node, record->output_distance);

@@ -10,7 +10,7 @@ namespace {
 
 /// Compressed rows, from 1
 template <class T, class I>
-struct whole_matrix {
+struct compressed_matrix {
   I n, mtype;
   const I *starts, *columns;
   const T* values;
@@ -21,7 +21,7 @@ struct whole_matrix {
 
 /// y += (the strict upper triangle of some rows)^T x, or ^H
 template <class T, class I>
-void add_mirrored(const whole_matrix<T, I>& a, range rows, const T* x, T* y) {
+void add_mirrored(const compressed_matrix<T, I>& a, range rows, const T* x, T* y) {
   const bool hermitian = a.hermitian();
   for (int64_t i = rows.first; i < rows.last; ++i) {
     for (int64_t k = a.starts[i] - 1; k < a.starts[i + 1] - 1; ++k) {
@@ -32,7 +32,7 @@ void add_mirrored(const whole_matrix<T, I>& a, range rows, const T* x, T* y) {
 }
 
 template <class T, class I>
-bool multiply_by_rows(const communicator& comm, const whole_matrix<T, I>& a, T* x, T* y) {
+bool multiply_by_rows(const communicator& comm, const compressed_matrix<T, I>& a, T* x, T* y) {
   const int ranks = comm.size(), me = comm.rank();
   work_buffer<int64_t> bounds(ranks + 1);
   part_table blocks(ranks);
@@ -63,7 +63,7 @@ bool multiply_by_rows(const communicator& comm, const whole_matrix<T, I>& a, T* 
 }
 
 template <class T, class I>
-void multiply_by_columns(const communicator& comm, const whole_matrix<T, I>& a, int64_t nrhs, T* x, T* y) {
+void multiply_by_columns(const communicator& comm, const compressed_matrix<T, I>& a, int64_t nrhs, T* x, T* y) {
   const int64_t n = a.n;
   const column_share mine = product_columns(nrhs, comm.size(), comm.rank());
   // Calls move(first value, count, partner) for each message between rank 0 and another one.
@@ -96,7 +96,7 @@ void multiply_by_columns(const communicator& comm, const whole_matrix<T, I>& a, 
 }
 
 template <class T, class I>
-I orvo_pds_amuxy_czovuvod(const communicator& comm, const whole_matrix<T, I>& a, int64_t nrhs, T* x, T* y) {
+I orvo_pds_amuxy_czovuvod(const communicator& comm, const compressed_matrix<T, I>& a, int64_t nrhs, T* x, T* y) {
   I announcement = 1;
   if (comm.rank() == 0) comm.bcast(&announcement, 1);
   if (a.n < 1 || nrhs < 1) return 0;

@@ -13,7 +13,7 @@ void release(Arrays*&... arrays) {
 }
 
 /// Fresh pages cost more than loading the values does, so storage of the right size is kept.
-bool provide(void*& values, int64_t& room, int64_t count, int64_t value_bytes) {
+bool renew_if_resized(void*& values, int64_t& room, int64_t count, int64_t value_bytes) {
   if (values && room == count * value_bytes) return true;
   room = count * value_bytes;
   return renew(values, count, value_bytes);
@@ -30,8 +30,8 @@ bool allocate(structure<I>& s, allocation phase, int64_t value_bytes) {
       return renew(s.upd_out_col, s.upd_out_size) && renew(s.upd_out_len, s.upd_out_size) &&
              renew(s.upd_in_src, s.upd_in_size) && renew(s.upd_in_len, s.upd_in_size);
     case allocation::factor:
-      return provide(s.l_values, s.l_bytes, s.l_size, value_bytes) &&
-             provide(s.u_values, s.u_bytes, s.u_size, value_bytes);
+      return renew_if_resized(s.l_values, s.l_bytes, s.l_size, value_bytes) &&
+             renew_if_resized(s.u_values, s.u_bytes, s.u_size, value_bytes);
     case allocation::panel_buffers:
       return renew(s.panel_lbuf, s.panel_buf_len, value_bytes) &&
              renew(s.panel_ubuf, s.full_rows ? s.panel_buf_len : 1, value_bytes);

@@ -96,7 +96,7 @@ real_of<T> orvo_lapack_ps_xlange(norm_kind norm, matrix_view<const T> a, real_of
 }
 
 template <class T>
-real_of<T> orvo_lapack_lansy_largest(const stored_triangle<T>& s, range columns) {
+real_of<T> orvo_lapack_lansy_largest(const symmetric_view<T>& s, range columns) {
   real_of<T> value = 0;
   for (int64_t j = columns.first; j < columns.last; ++j) {
     const range rows = s.strict_rows(j);
@@ -108,7 +108,7 @@ real_of<T> orvo_lapack_lansy_largest(const stored_triangle<T>& s, range columns)
 }
 
 template <class T>
-real_of<T> orvo_lapack_lansy_sums(const stored_triangle<T>& s, range columns, real_of<T>* work) {
+real_of<T> orvo_lapack_lansy_sums(const symmetric_view<T>& s, range columns, real_of<T>* work) {
   if (columns.empty()) return 0;
   for (int64_t j = columns.first; j < columns.last; ++j) {
     const range rows = s.strict_rows(j);
@@ -125,6 +125,6 @@ real_of<T> orvo_lapack_lansy_sums(const stored_triangle<T>& s, range columns, re
 #define INSTANTIATE(p, T)                                                                         \
   template void orvo_lapack_lassq(int64_t, const T*, int64_t, orvo_lapack_ssq_pair<real_of<T>>&); \
   template real_of<T> orvo_lapack_ps_xlange(norm_kind, matrix_view<const T>, real_of<T>*);        \
-  template real_of<T> orvo_lapack_lansy_largest(const stored_triangle<T>&, range);                \
-  template real_of<T> orvo_lapack_lansy_sums(const stored_triangle<T>&, range, real_of<T>*);
+  template real_of<T> orvo_lapack_lansy_largest(const symmetric_view<T>&, range);                 \
+  template real_of<T> orvo_lapack_lansy_sums(const symmetric_view<T>&, range, real_of<T>*);
 ORVO_FOR_EACH_PRECISION(INSTANTIATE)

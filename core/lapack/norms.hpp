@@ -42,7 +42,7 @@ struct orvo_lapack_ssq_pair {
 
 /// A symmetric or Hermitian matrix of which one triangle is stored
 template <class T>
-struct stored_triangle {
+struct symmetric_view {
   matrix_view<const T> a;
   bool is_upper;
   bool hermitian;  // the imaginary parts of the diagonal count as 0
@@ -65,8 +65,8 @@ ORVO_CORE_API orvo::real_of<T> orvo_lapack_ps_xlange(orvo::norm_kind norm, orvo:
 
 /// The largest modulus in some columns of a stored triangle
 template <class T>
-ORVO_CORE_API orvo::real_of<T> orvo_lapack_lansy_largest(const orvo::stored_triangle<T>& s, orvo::range columns);
+ORVO_CORE_API orvo::real_of<T> orvo_lapack_lansy_largest(const orvo::symmetric_view<T>& s, orvo::range columns);
 /// Writes the sums of moduli of some columns of the whole matrix to their places in work, and returns the largest.
 template <class T>
-ORVO_CORE_API orvo::real_of<T> orvo_lapack_lansy_sums(const orvo::stored_triangle<T>& s, orvo::range columns,
+ORVO_CORE_API orvo::real_of<T> orvo_lapack_lansy_sums(const orvo::symmetric_view<T>& s, orvo::range columns,
                                                       orvo::real_of<T>* work);

@@ -70,7 +70,7 @@ R orvo_lapack_lange(norm_kind norm, matrix_view<const T> a, R* work) {
 }
 
 template <class T, class R = real_of<T>>
-R frobenius_norm(const stored_triangle<T>& s, int64_t threads) {
+R frobenius_norm(const symmetric_view<T>& s, int64_t threads) {
   const int64_t n = s.a.cols;
   orvo_lapack_ssq_pair<R> sum = squares_of_parts<R>(threads, [&](int64_t part, int64_t parts) {
     orvo_lapack_ssq_pair<R> own;
@@ -90,7 +90,7 @@ R frobenius_norm(const stored_triangle<T>& s, int64_t threads) {
 }
 
 template <class T, class R = real_of<T>>
-R orvo_lapack_lansy(norm_kind norm, const stored_triangle<T>& s, R* work) {
+R orvo_lapack_lansy(norm_kind norm, const symmetric_view<T>& s, R* work) {
   const int64_t n = s.a.cols;
   if (n <= 0 || norm == norm_kind::unknown) return 0;
   const int64_t threads = norm_threads(n);

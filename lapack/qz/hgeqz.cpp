@@ -12,7 +12,7 @@ class qz_iteration {
   using R = real_of<T>;
 
  public:
-  qz_iteration(const pencil<T>& pair, range active, bool schur, T* alpha, T* beta, orvo_lapack_hgeqz_work<T>& sets,
+  qz_iteration(const pencil<T>& pair, range active, bool schur, T* alpha, T* beta, rotation_recorder<T>& sets,
                int64_t threads)
       : pair_(pair),
         h_(pair.a),
@@ -225,7 +225,7 @@ class qz_iteration {
   const range active_;
   const bool schur_;
   T *const alpha_, *const beta_;
-  orvo_lapack_hgeqz_work<T>& sets_;
+  rotation_recorder<T>& sets_;
   const int64_t threads_, least_team_width_;
   const size h_size_, t_size_;
 
@@ -267,7 +267,7 @@ int64_t orvo_lapack_hgeqz(char job, char compq, char compz, int64_t ilo, int64_t
     threads = std::min(threads, tuned<T>(ispec::threads, "HGEQZ", n, threads));
   if (threads > 1) {
     const int64_t nb = std::max<int64_t>(1, tuned<T>(ispec::block_size, "HGEQZ", n, threads));
-    if (orvo_lapack_hgeqz_work<T> sets(iteration_stage, pair, nb); sets) {
+    if (rotation_recorder<T> sets(iteration_stage, pair, nb); sets) {
       start_vectors(compq, pair.q);
       start_vectors(compz, pair.z);
       return qz_iteration<T>(pair, {ilo - 1, ihi}, upper(job) == 'S', alpha, beta, sets, threads).run();

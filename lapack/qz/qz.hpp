@@ -35,9 +35,9 @@ void orvo_lapack_applycr(const qz_stage& stage, const rotation_sets<T>& sets, ma
 
 /// Room for some sets, which go to Q and Z whenever it is full. False if there is no memory.
 template <class T>
-class orvo_lapack_hgeqz_work {
+class rotation_recorder {
  public:
-  orvo_lapack_hgeqz_work(const qz_stage& stage, const pencil<T>& pair, int64_t capacity)
+  rotation_recorder(const qz_stage& stage, const pencil<T>& pair, int64_t capacity)
       : stage_(stage),
         pair_(pair),
         n_(pair.order()),

@@ -29,7 +29,7 @@ int64_t factor_diagonal(factor_form form, const panel_view<T, I>& p, real_of<T> 
 
 /// Rows below the diagonal block, of L or of U
 template <class T>
-struct rows_below {
+struct lower_rows {
   int64_t m, n;
   T* a;
   int64_t lda;
@@ -93,14 +93,14 @@ void orvo_pds_prepare_below(factor_form form, const panel_view<T, I>& panel, T* 
 template <class T, class I>
 void orvo_pds_fct_below(factor_form form, const panel_view<T, I>& panel, range rows, const T* work) {
   if (rows.empty()) return;
-  const rows_below<T> l21{rows.size(), panel.width, panel.l + panel.width + rows.first, panel.ldl};
+  const lower_rows<T> l21{rows.size(), panel.width, panel.l + panel.width + rows.first, panel.ldl};
   if (form.shape == factor_shape::cholesky) {
     l21.solve('L', is_complex<T> ? 'C' : 'T', 'N', panel.l, panel.ldl);
   } else if (form.has_u()) {
     // L21 = A21 Q U11^-1,  U12^T = A12^T P^T L11^-T
     l21.interchange_columns(panel.col_pivots);
     l21.solve('U', 'N', 'N', panel.l, panel.ldl);
-    const rows_below<T> u12{rows.size(), panel.width, panel.u + rows.first, panel.ldu};
+    const lower_rows<T> u12{rows.size(), panel.width, panel.u + rows.first, panel.ldu};
     u12.interchange_columns(panel.pivots);
     u12.solve('L', 'T', 'U', panel.l, panel.ldl);
   } else {

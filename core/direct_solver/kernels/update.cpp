@@ -16,11 +16,11 @@ namespace {
 
 /// Consecutive scalar rows of the target, packed into one entry of the work space. No panel has 2^31 rows: the dense
 /// triangle behind it would have 2^61 entries.
-struct row_run {
+struct target_run {
   int64_t first, length;
 
   int64_t packed() const { return first << 32 | length; }
-  static row_run unpacked(int64_t word) { return {word >> 32, word & 0xffffffff}; }
+  static target_run unpacked(int64_t word) { return {word >> 32, word & 0xffffffff}; }
 };
 
 /// Runs shorter than this, on average, are subtracted faster entry by entry.
@@ -98,7 +98,7 @@ class pair_update {
   /// The same rows as runs, of any storage; returns their number.
   int64_t list_runs(range positions, int64_t first_row, int64_t* runs) const {
     int64_t count = 0;
-    row_run run{target_row(positions.first) - first_row, 0};
+    target_run run{target_row(positions.first) - first_row, 0};
     for (int64_t p = positions.first; p < positions.last; ++p) {
       const int64_t row = target_row(p) - first_row;
       if (row != run.first + run.length) {
@@ -125,7 +125,7 @@ class pair_update {
       for (int64_t j = 0; j < rows_.size(p); ++j) {
         const T* __restrict from = product + (rows_.offset(p) + j) * m;
         for (int64_t r = 0; r < count; ++r) {
-          const row_run run = row_run::unpacked(runs[r]);
+          const target_run run = target_run::unpacked(runs[r]);
           T* __restrict c = to.c + (first_column + j) * to.ldc + run.first;
           for (int64_t i = 0; i < run.length; ++i) c[i] -= from[i];
           from += run.length;
