@@ -25,6 +25,11 @@ constexpr range hull(range a, range b) {
 /// What both hold; may be empty
 constexpr range overlap(range a, range b) { return {std::max(a.first, b.first), std::min(a.last, b.last)}; }
 
+/// Block i of n things in blocks of `length`, the last one shorter:     10 by 4 -> 0-4 4-8 8-10
+constexpr range nth_block(int64_t n, int64_t length, int64_t i) {
+  return {std::min(n, i * length), std::min(n, (i + 1) * length)};
+}
+
 /// Runs block(range) on pieces of r, `length` things each, the last one shorter; length 0: on r as a whole.
 template <class Block>
 constexpr void in_blocks(range r, int64_t length, Block&& block) {

@@ -45,6 +45,13 @@ using real_of = typename scalar_traits<T>::real;
 template <class T>
 inline constexpr bool is_complex = scalar_traits<T>::is_complex;
 
+/// The value for T out of one for each precision
+template <class T, class V>
+constexpr V pick(V s, V d, V c, V z) {
+  constexpr char letter = scalar_traits<T>::letter;
+  return letter == 's' ? s : letter == 'd' ? d : letter == 'c' ? c : z;
+}
+
 /// The conjugate; a real value unchanged (std::conj would make it complex)
 template <class T>
 constexpr T conjugate(T x) {

@@ -13,4 +13,10 @@ constexpr T* orvo_blas_l1_part_base(T* base, int64_t first, int64_t length, int6
   return base + (inc < 0 ? first + length - n : first) * inc;
 }
 
+/// Where element 0 of a vector of n elements stands, from which element i is i inc further
+template <class T>
+constexpr T* first_element(T* base, int64_t n, int64_t inc) {
+  return orvo_blas_l1_part_base(base, 0, 1, n, inc);
+}
+
 }  // namespace orvo

@@ -27,15 +27,7 @@ constexpr range split_remainder_last(int64_t n, int64_t p, int64_t t) {
 /// All take n / p rounded up while there are any left:          10 over 4 -> 3 3 3 1
 /// With shares of whole granules of g:                          10 by 4 over 4 -> 4 4 2 0
 constexpr range split_ceil(int64_t n, int64_t p, int64_t t, int64_t g = 1) {
-  const int64_t q = ceil_div(ceil_div(n, g), p) * g;
-  return {std::min(n, t * q), std::min(n, (t + 1) * q)};
-}
-
-/// Part `part` of n rows or columns in equal chunks of whole units; the last parts end short or empty:
-///   10 over 4 by 4 -> 4 4 2 0
-constexpr range split_chunks(int64_t n, int64_t unit, int64_t parts, int64_t part) {
-  const int64_t chunk = round_up(ceil_div(n, parts), unit);
-  return {std::min(n, part * chunk), std::min(n, (part + 1) * chunk)};
+  return nth_block(n, round_up(ceil_div(n, p), g), t);
 }
 
 /// Member t begins at t n / p, rounded down:                    10 over 4 -> 2 3 2 3

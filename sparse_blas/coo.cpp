@@ -165,7 +165,7 @@ template <class T, class I>
 void add_to_own_rows(const unsorted_product<T, I>& product, call_budget budget, T beta, dense<T> c, int64_t n) {
   const int64_t nnz = product.a.nnz, length = product.rows_of_c, chunk = coo_private_outputs.chunk;
   const int64_t chunks = orvo::ceil_div(nnz, chunk);
-  const auto entries = [&](int64_t i) { return range{i * chunk, std::min((i + 1) * chunk, nnz)}; };
+  const auto entries = [&](int64_t i) { return orvo::nth_block(nnz, chunk, i); };
   int64_t threads = private_output_team(budget, nnz, coo_private_outputs);
   const orvo::work_buffer<range> left(threads > 1 ? chunks : 1);
   if (!left) threads = 1;

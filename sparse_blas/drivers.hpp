@@ -36,7 +36,7 @@ struct copy_plan {
 
   /// Of a triangle, the matrix may have more rows than y.
   range pages_of(range rows) const { return {rows.first / page, std::min(ceil_div(rows.last, page), pages)}; }
-  range rows_of(int64_t p) const { return {p * page, std::min((p + 1) * page, length)}; }
+  range rows_of(int64_t p) const { return nth_block(length, page, p); }
   range along(range some) const {
     return {split_even(pages, things, some.first).first, split_even(pages, things, some.last).first};
   }

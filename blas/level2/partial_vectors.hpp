@@ -23,7 +23,7 @@ void sum_partial_vectors(int64_t threads, int64_t elements, int64_t length, T be
   const work_buffer<T> partial(threads * each * stride);
   if (!partial) return whole();
 
-  T* first = orvo_blas_l1_part_base(y, 0, 1, length, incy);
+  T* first = first_element(y, length, incy);
   std::atomic<int64_t> taken{0};  // beyond the first of each thread
   run_team(threads, [&](int64_t t, int64_t team) {
     if (team == 1) return whole();

@@ -45,7 +45,7 @@ struct level3_call {
     return buffers.panel_k;
   }
   /// The whole operation on the operands as they are described now, by this thread alone
-  void run_kernel() { kernels.kernel(params, a, b, result(), nullptr, &kernels); }
+  void run_kernel() const { kernels.kernel(params, a, b, result(), nullptr, &kernels); }
   /// The same when nothing but the core's sequential routine is wanted
   void run_alone() {
     info.compute_mode = mode_direct;

@@ -14,7 +14,7 @@ namespace orvo {
 template <class T>
 void pack_part_of_a(const orvo_blas_matrix_desc<T>& block, const orvo_blas_matrix_desc<T>& panel, const T& alpha,
                     const orvo_blas_kernel_info<T>& kernels, int64_t parts, int64_t part) {
-  const range rows = split_chunks(block.rows, kernels.map.unit_m, parts, part);
+  const range rows = split_ceil(block.rows, parts, part, kernels.map.unit_m);
   if (rows.empty()) return;
   kernels.copy_a(block.view(rows.first, 0, rows.size(), block.cols), panel.view(0, rows.first, panel.rows, rows.size()),
                  alpha, 0);
@@ -24,7 +24,7 @@ void pack_part_of_a(const orvo_blas_matrix_desc<T>& block, const orvo_blas_matri
 template <class T>
 void pack_part_of_b(const orvo_blas_matrix_desc<T>& block, const orvo_blas_matrix_desc<T>& panel,
                     const orvo_blas_kernel_info<T>& kernels, int64_t parts, int64_t part) {
-  const range columns = split_chunks(block.cols, kernels.map.unit_n, parts, part);
+  const range columns = split_ceil(block.cols, parts, part, kernels.map.unit_n);
   if (columns.empty()) return;
   kernels.copy_b(block.view(0, columns.first, block.rows, columns.size()),
                  panel.view(0, columns.first, panel.rows, columns.size()), T(1), 0);

@@ -33,9 +33,6 @@ constexpr matrix_piece orvo_trans_par_tile2d(int64_t rows, int64_t cols, int64_t
 }
 
 /// n lines over a team, the last n mod team threads one more:      6 over 4 -> 1 1 2 2
-constexpr range orvo_trans_par_split1d(int64_t n, int64_t team, int64_t t) {
-  const range mirrored = split_remainder_first(n, team, team - 1 - t);
-  return {n - mirrored.last, n - mirrored.first};
-}
+constexpr range orvo_trans_par_split1d(int64_t n, int64_t team, int64_t t) { return split_remainder_last(n, team, t); }
 
 }  // namespace orvo

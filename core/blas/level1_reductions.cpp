@@ -5,6 +5,7 @@
 
 #include "core/blas/gemm/pack.hpp"
 #include "core/blas/level1.hpp"
+#include "core/vector_part.hpp"
 
 using namespace orvo;
 
@@ -15,7 +16,7 @@ template <class T>
 struct strided {
   const T* at;
   int64_t inc;
-  strided(int64_t n, const T* x, int64_t incx) : at(incx < 0 ? x - (n - 1) * incx : x), inc(incx) {}
+  strided(int64_t n, const T* x, int64_t incx) : at(first_element(x, n, incx)), inc(incx) {}
   const T& operator[](int64_t i) const { return at[i * inc]; }
 };
 

@@ -1,6 +1,7 @@
 // The kernels that write vectors. Each is one formula over the pairs (x_i, y_i).
 #include "core/blas/gemm/pack.hpp"
 #include "core/blas/level1.hpp"
+#include "core/vector_part.hpp"
 
 using namespace orvo;
 
@@ -28,8 +29,8 @@ void for_each_pair(int64_t n, X* x, int64_t incx, Y* y, int64_t incy, Formula fo
     }
     n %= size;
   }
-  if (incx < 0) x -= (n - 1) * incx;
-  if (incy < 0) y -= (n - 1) * incy;
+  x = first_element(x, n, incx);
+  y = first_element(y, n, incy);
   for (; n > 0; --n, x += incx, y += incy) formula(*x, *y);
 }
 

@@ -40,7 +40,7 @@ static void multiply_slab(int64_t m, int64_t n, T alpha, const T* a, int64_t lda
                           T* y) {
   constexpr int64_t strip = 4096 / sizeof(T);  // rows: what is fetched ahead stays in the first cache
   constexpr int width = 8;
-  x = orvo_blas_l1_part_base(x, 0, 1, n, incx);
+  x = first_element(x, n, incx);
   for (int64_t i = 0; i < m; i += strip) {
     const int64_t rows = std::min(strip, m - i);
     for (int64_t k = i; k < i + rows; ++k) y[k] = scaled(beta, y[k]);
@@ -60,7 +60,7 @@ static void multiply_slab(int64_t m, int64_t n, T alpha, const T* a, int64_t lda
 /// y = factor a + beta y
 template <class T>
 static void multiply_column(int64_t m, T factor, const T* a, T beta, T* y, int64_t incy) {
-  y = orvo_blas_l1_part_base(y, 0, 1, m, incy);
+  y = first_element(y, m, incy);
   for (int64_t i = 0; i < m; ++i) y[i * incy] = factor * a[i] + scaled(beta, y[i * incy]);
 }
 

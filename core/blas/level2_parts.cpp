@@ -91,7 +91,7 @@ void orvo_blas_xspmv_kernel(char uplo, int64_t n, range columns, T alpha, const 
 template <class T>
 void orvo_blas_xsyr_in_thread(char uplo, int64_t n, range columns, T alpha, const T* x, int64_t incx, T* a,
                               int64_t lda) {
-  x = orvo_blas_l1_part_base(x, 0, 1, n, incx);
+  x = first_element(x, n, incx);
   for (int64_t j = columns.first; j < columns.last; ++j) {
     const T factor = alpha * x[j * incx];
     if (factor == 0) continue;
@@ -104,8 +104,8 @@ void orvo_blas_xsyr_in_thread(char uplo, int64_t n, range columns, T alpha, cons
 template <class T>
 void orvo_blas_xsyr2_in_thread(char uplo, int64_t n, range columns, T alpha, const T* x, int64_t incx, const T* y,
                                int64_t incy, T* a, int64_t lda) {
-  x = orvo_blas_l1_part_base(x, 0, 1, n, incx);
-  y = orvo_blas_l1_part_base(y, 0, 1, n, incy);
+  x = first_element(x, n, incx);
+  y = first_element(y, n, incy);
   for (int64_t j = columns.first; j < columns.last; ++j) {
     const T along_x = alpha * conjugate(y[j * incy]), along_y = conjugate(alpha * x[j * incx]);
     T* column = a + j * lda;

@@ -24,7 +24,7 @@ struct resident_front {
 
   constexpr int64_t panels() const { return ceil_div(n, nb); }
   constexpr int64_t panels_with_pivots() const { return ceil_div(ncolm, nb); }
-  constexpr range columns(int64_t p) const { return {p * nb, std::min((p + 1) * nb, n)}; }
+  constexpr range columns(int64_t p) const { return nth_block(n, nb, p); }
   constexpr range rows(int64_t p) const { return {p * nb, n}; }
   /// How many columns of a panel with pivots are eliminated
   constexpr int64_t pivots(int64_t p) const { return std::min(nb, ncolm - p * nb); }

@@ -31,7 +31,7 @@ struct front_plan {
   int64_t sources() const { return ceil_div(ncolm, nb); }
   int64_t panels() const { return sources() + ceil_div(n - ncolm, nb); }
   range columns(int64_t panel) const {
-    if (panel < sources()) return {panel * nb, std::min(ncolm, (panel + 1) * nb)};
+    if (panel < sources()) return nth_block(ncolm, nb, panel);
     const int64_t first = ncolm + (panel - sources()) * nb;
     return {first, std::min(n, first + nb)};
   }

@@ -16,7 +16,7 @@ struct tiled_matrix {
   matrix_view<T> a;
   int64_t side;
 
-  range span(int64_t i) const { return {i * side, std::min(a.rows, (i + 1) * side)}; }
+  range span(int64_t i) const { return nth_block(a.rows, side, i); }
   matrix_view<T> square(int64_t row, int64_t column) const {
     return upper ? a.block(span(column), span(row)) : a.block(span(row), span(column));
   }

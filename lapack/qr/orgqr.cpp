@@ -45,8 +45,8 @@ class generation {
     form_tail(blocked);
     const int64_t blocks = ceil_div(blocked, nb_);
     lapack_dynamic_loop(threads_, blocks,
-                        [&](int64_t b) { q_.form_triangle(reflector_block(b, nb_, blocked), triangles_, nb_); });
-    for (int64_t b = blocks - 1; b >= 0; --b) apply(reflector_block(b, nb_, blocked));
+                        [&](int64_t b) { q_.form_triangle(nth_block(blocked, nb_, b), triangles_, nb_); });
+    for (int64_t b = blocks - 1; b >= 0; --b) apply(nth_block(blocked, nb_, b));
   }
 
  private:

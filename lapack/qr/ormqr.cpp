@@ -39,7 +39,7 @@ void apply_by_blocks(const reflectors<T>& q, bool left, bool adjoint, matrix_vie
 
   const auto apply_all = [&](range piece, T* scratch) {
     for (int64_t step = 0; step < blocks; ++step) {
-      const range block = reflector_block(first_block_first ? step : blocks - 1 - step, nb, q.k);
+      const range block = nth_block(q.k, nb, first_block_first ? step : blocks - 1 - step);
       const range reach = stored(q.kind, q.reach(block), q.length());
       const matrix_view<T> part = left ? c.block(reach, piece) : c.block(piece, reach);
       orvo_lapack_larfb(left ? 'L' : 'R', adjoint_blocks ? 'C' : 'N', direction_letter(q.kind), storage_letter(q.kind),
@@ -50,7 +50,7 @@ void apply_by_blocks(const reflectors<T>& q, bool left, bool adjoint, matrix_vie
 
   std::atomic<int64_t> next_block{0};
   lapack_region(threads, [&](int64_t thread, int64_t team) {
-    for (int64_t b = next_block++; b < blocks; b = next_block++) q.form_triangle(reflector_block(b, nb, q.k), work, nb);
+    for (int64_t b = next_block++; b < blocks; b = next_block++) q.form_triangle(nth_block(q.k, nb, b), work, nb);
     team_barrier(team);
     T* scratch = work + (q.k + thread * widest_piece) * nb;
     in_blocks(split_ceil(left ? c.cols : c.rows, team, thread), widest_piece,

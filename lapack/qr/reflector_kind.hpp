@@ -70,7 +70,4 @@ struct reflectors {
   }
 };
 
-/// Block number b of nb reflectors among k
-constexpr range reflector_block(int64_t b, int64_t nb, int64_t k) { return {b * nb, std::min(k, (b + 1) * nb)}; }
-
 }  // namespace orvo

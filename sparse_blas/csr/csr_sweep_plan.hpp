@@ -85,7 +85,7 @@ class sweep_plan {
   static constexpr int64_t row_cost = 8;  // entries: a row of C is written, and one of B comes from memory
 
   int64_t cells() const { return ceil_div(length_, cell_); }
-  range rows_of(int64_t cell, int64_t rows) const { return overlap({cell * cell_, (cell + 1) * cell_}, {0, rows}); }
+  range rows_of(int64_t cell, int64_t rows) const { return nth_block(rows, cell_, cell); }
 
   template <class T, class I, class Use>
   void for_each_long_row(const orvo_spblas_csr_arrays<T, I>& a, range rows, Use&& use) const {
@@ -107,7 +107,7 @@ class sweep_plan {
           entries -= a.row(i).size();
           ++count;
         });
-        work[cell + 1] = entries + row_cost * std::max<int64_t>(rows.size(), 0);
+        work[cell + 1] = entries + row_cost * rows.size();
         counts[cell + 1] = count;
       }
     });

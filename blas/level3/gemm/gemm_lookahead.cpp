@@ -98,11 +98,10 @@ class lookahead_blocks {
   }
 
  private:
-  static range cut(int64_t n, int64_t block, int64_t i) { return {i * block, std::min(n, (i + 1) * block)}; }
   static desc block(const desc& x, range r, range s) { return x.view(r.first, s.first, r.size(), s.size()); }
-  range rows(int64_t panel) const { return cut(a_.rows, sizes_.panel_m, panel / steps_); }
-  range depth(int64_t panel) const { return cut(a_.cols, sizes_.panel_k, panel % steps_); }
-  range width(int64_t column) const { return cut(b_.cols, sizes_.panel_n, column); }
+  range rows(int64_t panel) const { return orvo::nth_block(a_.rows, sizes_.panel_m, panel / steps_); }
+  range depth(int64_t panel) const { return orvo::nth_block(a_.cols, sizes_.panel_k, panel % steps_); }
+  range width(int64_t column) const { return orvo::nth_block(b_.cols, sizes_.panel_n, column); }
 
   const desc &a_, &b_, &c_;
   buffers sizes_;
@@ -131,7 +130,7 @@ void acopy_lookahead_member(const level3_call<T>& own, const lookahead_blocks<T>
       group.barrier();
       // C(i, j) = alpha A(i, l) B(l, j) + beta C(i, j), this member's rows of it
       const auto c_block = blocks.c(panel, index);
-      const range r = orvo::split_chunks(c_block.rows, kernels.map.unit_m, group.size, group.member);
+      const range r = orvo::split_ceil(c_block.rows, group.size, group.member, kernels.map.unit_m);
       kernels.block_kernel(T(1), a_panel.view(0, r.first, a_panel.rows, r.size()), b_panel,
                            blocks.first_step(panel) ? own.params.beta : T(1),
                            c_block.view(r.first, 0, r.size(), c_block.cols), nullptr);

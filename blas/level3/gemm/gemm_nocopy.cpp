@@ -21,19 +21,16 @@ void omp_driver_nocopy(const level3_call<T>& call) {
     if (!partial) grid = gemm_nocopy_plan<T>(own.info.cpu_code, threads, m, n, k, false);
   }
 
-  const auto block = [](int64_t total, int64_t size, int64_t i) {
-    return range{i * size, std::min(total, (i + 1) * size)};
-  };
   orvo::run_team(grid.parts(), [&](int64_t thread, int64_t team) {
     // A smaller team than planned takes several parts each.
     const auto for_own_parts = [&](auto&& body) {
       for (int64_t p = thread; p < grid.parts(); p += team) {
         const int64_t i = p % grid.rows, j = p / grid.rows % grid.cols, layer = p / (grid.rows * grid.cols);
-        body(block(m, grid.block_m, i), block(n, grid.block_n, j), layer);
+        body(orvo::nth_block(m, grid.block_m, i), orvo::nth_block(n, grid.block_n, j), layer);
       }
     };
     for_own_parts([&](range rows, range columns, int64_t layer) {
-      product.multiply(rows, columns, block(k, grid.block_k, layer), layer);
+      product.multiply(rows, columns, orvo::nth_block(k, grid.block_k, layer), layer);
     });
     if (grid.depth == 1) return;
     orvo::team_barrier(team);

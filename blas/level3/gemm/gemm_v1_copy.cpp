@@ -79,14 +79,14 @@ void orvo_blas_gemm_2d_abcopy(const gemm_call<T>& call, const orvo_blas_gemm_v1_
   }
 
   T *const block_a = memory.data(), *const block_b = block_a + size_a;
-  const int64_t pieces = (call.n + z.column_block - 1) / z.column_block;
+  const int64_t pieces = orvo::ceil_div(call.n, z.column_block);
   orvo::in_blocks({0, call.k}, z.depth_block, [&](range depth) {
     orvo::in_blocks(rows, z.row_block, [&](range some_rows) {
       orvo_blas_gemm_copy_a(call.transa, some_rows.size(), depth.size(), call.alpha,
                             call.a_at(some_rows.first, depth.first), call.lda, block_a);
       for (int64_t i = 0; i < pieces; ++i) {
-        const int64_t piece = (thread + i) % pieces;  // the threads begin at different places
-        const range columns{piece * z.column_block, std::min(call.n, (piece + 1) * z.column_block)};
+        // The threads begin at different places.
+        const range columns = orvo::nth_block(call.n, z.column_block, (thread + i) % pieces);
         orvo_blas_gemm_copy_b(call.transb, depth.size(), columns.size(), call.b_at(depth.first, columns.first),
                               call.ldb, block_b);
         call.multiply(some_rows, columns, depth, block_a, block_b);

@@ -7,14 +7,9 @@
 #include "orvo/serv.h"
 #include "services/reproducibility.hpp"
 
-namespace {
+using orvo::pick;
 
-/// One value a precision, in the order of the letters s d c z
-template <class T, class V>
-constexpr V pick(V s, V d, V c, V z) {
-  constexpr char letter = orvo::scalar_traits<T>::letter;
-  return letter == 's' ? s : letter == 'd' ? d : letter == 'c' ? c : z;
-}
+namespace {
 
 int32_t processor_class() {
   if (!orvo_serv_tavrin_cpu()) {

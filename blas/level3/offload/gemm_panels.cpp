@@ -28,12 +28,11 @@ class tile_order {
   /// Which piece of the panel, and which tile of the passing operand, tile t multiplies
   int64_t piece(int64_t t) const { return t % pieces(); }
   int64_t passing(int64_t t) const { return t / pieces(); }
-  range rows(int64_t t) const { return cut(m_, height, a_stays ? piece(t) : passing(t)); }
-  range columns(int64_t t) const { return cut(n_, width, a_stays ? passing(t) : piece(t)); }
+  range rows(int64_t t) const { return nth_block(m_, height, a_stays ? piece(t) : passing(t)); }
+  range columns(int64_t t) const { return nth_block(n_, width, a_stays ? passing(t) : piece(t)); }
 
  private:
   int64_t pieces() const { return a_stays ? ceil_div(m_, height) : ceil_div(n_, width); }
-  static range cut(int64_t total, int64_t size, int64_t i) { return {i * size, std::min(total, (i + 1) * size)}; }
 
   int64_t m_, n_;
 };

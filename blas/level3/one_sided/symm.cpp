@@ -2,7 +2,7 @@
 #include "blas/level3/drivers_v1.hpp"
 #include "blas/level3/level3.hpp"
 #include "blas/level3/offload/offer.hpp"
-#include "blas/level3/one_sided/one_sided.hpp"
+#include "blas/level3/one_sided/symmetric.hpp"
 #include "core/blas/gemm/gemmger.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/refused.hpp"
@@ -11,18 +11,6 @@
 #include "orvo/serv.h"
 
 namespace {
-
-/// The block r of C: a product with the rectangle of A before the diagonal, one with the block on it and one with the
-/// rectangle behind it. beta goes to the first.
-template <class T>
-void omp_leaf_slice(one_sided_call<T> call, orvo::range r) {
-  const orvo::range before{0, r.first}, behind{r.last, call.order()};
-  if (r.empty()) return;
-  call.update(orvo_blas_xgemm<T>, r, before, call.params.alpha, call.params.beta);
-  if (!before.empty()) call.params.beta = T(1);
-  call.diagonal_block(r).run_kernel();
-  call.update(orvo_blas_xgemm<T>, r, behind, call.params.alpha, T(1));
-}
 
 /// Into how many parts a team cuts the order of A; it cuts the right-hand sides into as many as occupy all threads.
 /// With many of them A is still halved, so that no thread has to pack all of it.
@@ -43,8 +31,9 @@ void omp_driver_leaf(const one_sided_call<T>& call) {
     const int64_t along_order = call.left ? map.unit_m : map.unit_n, across = call.left ? map.unit_n : map.unit_m;
     const orvo::range some = orvo::split_granules(rhs, across, team / parts, thread / parts);
     if (!some.empty())
-      omp_leaf_slice(one_sided_call<T>{own}.some_right_hand_sides(some),
-                     orvo::split_granules(order, along_order, parts, thread % parts));
+      symmetric_block(one_sided_call<T>{own}.some_right_hand_sides(some),
+                      orvo::split_granules(order, along_order, parts, thread % parts),
+                      [](const one_sided_call<T>& block) { block.run_kernel(); });
   });
 }
 
@@ -62,12 +51,9 @@ void omp_driver_iterative(one_sided_call<T> call) {
 }
 
 template <class T>
-using symm_function = void(char side, char uplo, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* b,
-                           int64_t ldb, T beta, T* c, int64_t ldc);
-
-template <class T>
-void symm_host(blas_op op, symm_function<T>* sequential, symm_function<T>* older, char side, char uplo, int64_t m,
-               int64_t n, T alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+void symm_host(blas_op op, symmetric_function<T>* sequential, symmetric_function<T>* older, char side, char uplo,
+               int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* b, int64_t ldb, T beta, T* c,
+               int64_t ldc) {
   if (m < 1 || n < 1) return;
   if (alpha == T(0)) return orvo_blas_gemm_mscale(m, n, beta, c, ldc);
   if (orvo::refused_by_symm(side, uplo, m, n, lda, ldb, ldc))
@@ -78,14 +64,9 @@ void symm_host(blas_op op, symm_function<T>* sequential, symm_function<T>* older
     return;
   if (orvo_blas_get_kernel_api_version() != 2) return older(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
 
-  const int64_t order = left ? m : n;
-  const int64_t budget = symmetric_is_small<T>(order, left ? n : m) ? 1 : orvo::thread_budget(ORVO_DOMAIN_BLAS);
+  const int64_t budget = symmetric_is_small<T>(left ? m : n, left ? n : m) ? 1 : orvo::thread_budget(ORVO_DOMAIN_BLAS);
   if (budget <= 1) return sequential(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
-  const one_sided_call<T> call{{{op, &side, &uplo, nullptr, nullptr, nullptr, alpha, beta},
-                                orvo_blas_describe_plain(a, order, order, lda, orvo_blas_triangle_kind(uplo)),
-                                orvo_blas_describe_plain(b, m, n, ldb, 0),
-                                orvo_blas_describe_plain(c, m, n, ldc, 0),
-                                budget}};
+  const auto call = describe_symmetric(op, side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc, budget);
   if (call.info.cpu_code == cpu_many_core && m >= 1000 && n > 1000)
     omp_driver_iterative(call);
   else

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "core/vector_part.hpp"
+
 using orvo::conjugate;
 
 namespace {
@@ -17,12 +19,6 @@ void update_column(int64_t m, T f, const T* x, T beta, T* c) {
     for (int64_t i = 0; i < m; ++i) c[i] = f * x[i] + beta * c[i];
 }
 
-/// Where element 0 of a vector of n elements stands: with a negative increment, at the far end
-template <class T>
-const T* first_element(const T* x, int64_t n, int64_t inc) {
-  return inc < 0 ? x - (n - 1) * inc : x;
-}
-
 }  // namespace
 
 template <class T>
@@ -31,8 +27,8 @@ void orvo_blas_xgemmger(char transa, char transb, int64_t m, int64_t n, T alpha,
   if (m <= 0 || n <= 0) return;
   if (alpha == T(0)) return orvo_blas_gemm_mscale(m, n, beta, c, ldc);
   const bool conj_a = orvo::upper(transa) == 'C', conj_b = orvo::upper(transb) == 'C';
-  x = first_element(x, m, incx);
-  y = first_element(y, n, incy);
+  x = orvo::first_element(x, m, incx);
+  y = orvo::first_element(y, n, incy);
 
   // Columns run over contiguous elements: others are gathered, a strip of rows at a time.
   constexpr int64_t strip = 512;

@@ -63,7 +63,7 @@ bool read_cached(panel_store& store, panel_stream& stream, int64_t reader, int64
   const int64_t size = reader_block_bytes(store);
   const range wanted = {offset - stream.file_offset, offset - stream.file_offset + bytes};
   for (int64_t number = wanted.first / size; number * size < wanted.last; ++number) {
-    const range block = {number * size, std::min((number + 1) * size, stream.bytes(all_panels(store)))};
+    const range block = nth_block(stream.bytes(all_panels(store)), size, number);
     const int64_t slot = 2 * reader + number % 2;
     std::byte* const kept = stream.blocks.data() + slot * size;
     int64_t& cached = stream.cached[slot];

@@ -25,7 +25,7 @@ struct staircase {
   /// The indices that reflector j acts on
   range span(int64_t j) const { return {j, std::min(j + nb, n)}; }
   /// The reflectors of a block, and the indices that they act on
-  range members(int64_t block) const { return {block * nb, std::min((block + 1) * nb, reflectors())}; }
+  range members(int64_t block) const { return nth_block(reflectors(), nb, block); }
   range block_span(int64_t block) const { return {block * nb, span(members(block).last - 1).last}; }
   /// The elements that a formed block takes
   int64_t slot_size() const { return 4 * nb * nb; }

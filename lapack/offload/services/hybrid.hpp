@@ -29,7 +29,7 @@ struct panel_grid {
   int64_t order, nb;
 
   int64_t panels() const { return ceil_div(order, nb); }
-  range columns(int64_t panel) const { return {panel * nb, std::min(order, (panel + 1) * nb)}; }
+  range columns(int64_t panel) const { return nth_block(order, nb, panel); }
   range columns(range block) const { return {block.first * nb, block.last * nb}; }
 };
 
