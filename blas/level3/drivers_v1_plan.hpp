@@ -4,12 +4,14 @@
 #pragma once
 
 #include "blas/level3/one_sided/triangular_plan.hpp"
+#include "blas/level3/threshold_ranges.hpp"
 #include "core/serv/processor_codes.hpp"
 #include "services/split.hpp"
 
 // --- symmetric and Hermitian products
 
-/// Whether each thread takes some of the right-hand sides and the whole matrix. Otherwise the threads divide its order.
+/// Whether each thread takes some of the right-hand sides and the whole matrix. Otherwise the threads divide its order:
+/// each then reads less of the matrix, in narrower pieces.
 constexpr bool symm_divides_rhs_v1(bool hermitian, bool left, int64_t order, int64_t rhs, int64_t team) {
   if (!hermitian) return rhs / team >= 320 || rhs >= order;
   if (left) return order / team <= 192 && rhs >= order;
@@ -44,54 +46,60 @@ constexpr triangular_plan_v1 trmm_plan_v1(bool left, int32_t cpu_code, int64_t o
   return {budget, granule};
 }
 
-/// The balanced division of a solve, on SSE4.2 processors and, with A on the left, on AVX ones
+/// The balanced division of a solve with A on the left
+struct balanced_solve_v1 {
+  int64_t granule;               // columns that the kernel takes at a time
+  bool always;                   // also where the threads' shares are equal without granules
+  int64_t most_order, most_rhs;  // up to these sizes a team costs more than it saves
+};
 template <class T>
-constexpr triangular_plan_v1 trsm_balanced_plan_v1(bool left, int32_t cpu_code, int64_t order, int64_t rhs,
-                                                   int64_t budget) {
-  constexpr bool single = std::is_same_v<T, float>, real = !orvo::is_complex<T>;
-  const int64_t share = (rhs + budget - 1) / budget;
-  int64_t threads = budget, granule = 1;
-  bool small = order <= 16 && rhs <= 16;
-  if (!left) {
-    if constexpr (real) {
-      granule = single ? 8 : 4;
-      small |= triangular_is_small<T>(left, order, share);
-    } else {
-      constexpr int64_t least = 64 / sizeof(T);  // right-hand sides a thread
-      if (share < least) threads = rhs / least;
-    }
-  } else if (cpu_code == cpu_sse4_2) {
-    if (real && !single) {
-      granule = 4;
-      small |= order <= 16 && rhs <= 20;
-    }
-  } else if (real && !single) {
-    granule = 4;
-    small |= order < 64 && rhs < 128;
-  } else {
-    granule = sizeof(T) == 16 ? 4 : rhs % budget ? 8 : 1;
-    small |= order <= 32 && rhs <= (real ? 128 : 32);
-  }
-  if (small || threads <= 1 || (granule > 1 && rhs <= granule)) return {};
-  return {threads, granule, true};
+inline constexpr balanced_solve_v1 balanced_on_sse4_2 =
+    orvo::pick<T, balanced_solve_v1>({1, true, 16, 16}, {4, true, 16, 20}, {1, true, 16, 16}, {1, true, 16, 16});
+template <class T>
+inline constexpr balanced_solve_v1 balanced_on_avx =
+    orvo::pick<T, balanced_solve_v1>({8, false, 32, 128}, {4, true, 63, 127}, {8, false, 32, 32}, {4, true, 32, 32});
+
+constexpr triangular_plan_v1 trsm_balanced_left_plan_v1(const balanced_solve_v1& rule, int64_t order, int64_t rhs,
+                                                        int64_t budget) {
+  const int64_t granule = rule.always || rhs % budget != 0 ? rule.granule : 1;
+  const bool small = order <= rule.most_order && rhs <= rule.most_rhs;
+  if (small || (granule > 1 && rhs <= granule)) return {};
+  return {budget, granule, true};
 }
 
+/// The same with A on the right. Complex right-hand sides are rows: a thread takes at least a cache line of them.
+template <class T>
+constexpr triangular_plan_v1 trsm_balanced_right_plan_v1(int64_t order, int64_t rhs, int64_t budget) {
+  if (order <= 16 && rhs <= 16) return {};
+  const int64_t share = orvo::ceil_div(rhs, budget);
+  if constexpr (orvo::is_complex<T>) {
+    constexpr int64_t line = 64 / sizeof(T);
+    const int64_t threads = share < line ? rhs / line : budget;
+    return threads <= 1 ? triangular_plan_v1{} : triangular_plan_v1{threads, 1, true};
+  } else {
+    constexpr int64_t granule = std::is_same_v<T, float> ? 8 : 4;
+    if (triangular_is_small<T>(false, order, share) || rhs <= granule) return {};
+    return {budget, granule, true};
+  }
+}
+
+/// SSE2 processors, double precision: what is small there and not elsewhere
+constexpr bool solve_is_small_on_sse2(bool left, int64_t order, int64_t share) {
+  if (triangular_is_small<double>(left, order, share)) return true;
+  return left ? order > 512 && share < 8 : order <= 15 || order * share < 512;
+}
+
+/// Balanced shares on SSE4.2 processors and, with A on the left, on AVX ones; on all others as for trmm
 template <class T>
 constexpr triangular_plan_v1 trsm_plan_v1(bool left, int32_t cpu_code, int64_t order, int64_t rhs, int64_t budget) {
   budget = std::min(budget, rhs);
   if (budget <= 1) return {};
-  if (cpu_code == cpu_sse4_2 || (cpu_code == cpu_avx && left))
-    return trsm_balanced_plan_v1<T>(left, cpu_code, order, rhs, budget);
+  if (left && cpu_code == cpu_sse4_2) return trsm_balanced_left_plan_v1(balanced_on_sse4_2<T>, order, rhs, budget);
+  if (left && cpu_code == cpu_avx) return trsm_balanced_left_plan_v1(balanced_on_avx<T>, order, rhs, budget);
+  if (cpu_code == cpu_sse4_2) return trsm_balanced_right_plan_v1<T>(order, rhs, budget);
   if constexpr (std::is_same_v<T, double>) {
     if (order <= 16 && rhs <= 16) return {};
-    if (cpu_code == cpu_sse2) {
-      const int64_t share = rhs / budget;
-      const double triangle = order * (order + 1) / 256.0, rectangle = order * share / 128.0;
-      const bool small =
-          left ? (triangle < 1 && rectangle < 6) || triangle + rectangle <= 6 || (order > 512 && share < 8)
-               : triangle <= 1 || rectangle < 4 || triangle + rectangle <= 10;
-      if (small) return {};
-    }
+    if (cpu_code == cpu_sse2 && solve_is_small_on_sse2(left, order, rhs / budget)) return {};
   }
   return trmm_plan_v1<T>(left, cpu_code, order, rhs, budget);
 }
@@ -127,25 +135,51 @@ constexpr rank_k_scheme_v1 syrk_scheme_v1(int32_t cpu_code, bool old_set, int64_
   return n < 8 * budget || budget <= 1 ? alone : pairs;
 }
 
-/// Rank-2k updates of little depth, op(A) = A, that are faster in pairs than in panels
-struct shallow_syr2k_v1 {
+/// Rank-2k updates of real matrices that are faster in pairs, which need only one region. Panels need one for each
+/// block on the diagonal, but the products in them are larger.
+struct paired_syr2k_v1 {
   int32_t cpu_code;
-  char uplo;  // '*': both
-  int64_t min_threads, max_threads, min_k, max_k, max_n;
+  char uplo, op;  // 'N': op(A) = A, 'T': its transpose; '*': both
+  orvo::range threads, k, n;
 };
+namespace orvo::thresholds {
 template <class T>
-inline constexpr shallow_syr2k_v1 shallow_syr2k[] = {
-    {cpu_avx, '*', 24, 24, 0, 64, 4384},   {cpu_avx, '*', 12, 12, 0, 64, 3232},   {cpu_avx, '*', 16, 16, 0, 32, 3296},
-    {cpu_avx, '*', 16, 16, 33, 99, 6368},  {cpu_avx, 'L', 8, 8, 0, 32, 1248},     {cpu_avx, 'U', 8, 8, 0, 32, 3168},
-    {cpu_avx2, '*', 28, 28, 0, 32, 3744},  {cpu_avx2, '*', 28, 28, 33, 64, 5024}, {cpu_avx2, '*', 14, 14, 0, 32, 2656},
-    {cpu_avx2, '*', 14, 14, 33, 64, 3680}, {cpu_avx2, '*', 4, 4, 0, 32, 1376}};
+inline constexpr paired_syr2k_v1 paired_syr2k[] = {
+    {cpu_avx, '*', '*', any, from(100), from(100)},
+    {cpu_avx, '*', 'N', only(24), up_to(64), up_to(4384)},
+    {cpu_avx, '*', 'N', only(16), up_to(32), up_to(3296)},
+    {cpu_avx, '*', 'N', only(16), from_to(33, 99), up_to(6368)},
+    {cpu_avx, '*', 'N', only(12), up_to(64), up_to(3232)},
+    {cpu_avx, 'L', 'N', only(8), up_to(32), up_to(1248)},
+    {cpu_avx, 'U', 'N', only(8), up_to(32), up_to(3168)},
+
+    {cpu_avx2, '*', '*', any, from(100), from(100)},
+    {cpu_avx2, '*', 'N', only(28), up_to(32), up_to(3744)},
+    {cpu_avx2, '*', 'N', only(28), from_to(33, 64), up_to(5024)},
+    {cpu_avx2, '*', 'N', only(14), up_to(32), up_to(2656)},
+    {cpu_avx2, '*', 'N', only(14), from_to(33, 64), up_to(3680)},
+    {cpu_avx2, '*', 'N', only(4), up_to(32), up_to(1376)},
+};
 template <>
-inline constexpr shallow_syr2k_v1 shallow_syr2k<float>[] = {
-    {cpu_avx, 'L', 16, INT64_MAX, 64, 99, 7000},  {cpu_avx, 'L', 12, 12, 64, 99, 4600},
-    {cpu_avx, '*', 8, 8, 64, 99, INT64_MAX},      {cpu_avx, 'U', 17, INT64_MAX, 64, 99, 6000},
-    {cpu_avx, 'U', 16, 16, 64, 99, 7000},         {cpu_avx, 'U', 12, 15, 64, 99, 4600},
-    {cpu_avx2, '*', 28, INT64_MAX, 64, 99, 7000}, {cpu_avx2, '*', 14, 27, 64, 99, 5000},
-    {cpu_avx2, '*', 0, 4, 64, 99, INT64_MAX}};
+inline constexpr paired_syr2k_v1 paired_syr2k<float>[] = {
+    {cpu_avx, 'U', '*', any, from(100), up_to(2300)},
+    {cpu_avx, 'L', 'N', any, from(100), from(100)},
+    {cpu_avx, 'L', 'T', any, from(100), from_to(100, 2500)},
+    {cpu_avx, 'L', 'N', from(16), from_to(64, 99), up_to(7000)},
+    {cpu_avx, 'L', 'N', only(12), from_to(64, 99), up_to(4600)},
+    {cpu_avx, 'U', 'N', from(17), from_to(64, 99), up_to(6000)},
+    {cpu_avx, 'U', 'N', only(16), from_to(64, 99), up_to(7000)},
+    {cpu_avx, 'U', 'N', from_to(12, 15), from_to(64, 99), up_to(4600)},
+    {cpu_avx, '*', 'N', only(8), from_to(64, 99), any},
+
+    {cpu_avx2, '*', 'N', any, from(100), from(100)},
+    {cpu_avx2, 'L', 'T', any, from(100), from(100)},
+    {cpu_avx2, 'U', 'T', any, from(100), from_to(100, 3600)},
+    {cpu_avx2, '*', 'N', from(28), from_to(64, 99), up_to(7000)},
+    {cpu_avx2, '*', 'N', from_to(14, 27), from_to(64, 99), up_to(5000)},
+    {cpu_avx2, '*', 'N', up_to(4), from_to(64, 99), any},
+};
+}  // namespace orvo::thresholds
 
 /// `new_set`: results may come from AVX and later instruction sets. `plain`: op(A) = A
 template <class T>
@@ -153,17 +187,11 @@ constexpr rank_k_scheme_v1 syr2k_scheme_v1(int32_t cpu_code, bool new_set, bool 
                                            int64_t budget) {
   using enum rank_k_scheme_v1;
   if (n <= 16 || budget <= 1) return alone;
-  if (orvo::is_complex<T> || !new_set || (cpu_code != cpu_avx && cpu_code != cpu_avx2)) return panels;
-  if (k >= 100) {
-    if constexpr (std::is_same_v<T, float>) {
-      if (cpu_code == cpu_avx && upper) return n <= 2300 ? pairs : panels;
-      if (n >= 100 && !plain && (cpu_code == cpu_avx ? n > 2500 : upper && n > 3600)) return panels;
-    }
-    return n >= 100 ? pairs : panels;
+  if (orvo::is_complex<T> || !new_set) return panels;
+  for (const paired_syr2k_v1& r : orvo::thresholds::paired_syr2k<T>) {
+    const bool same_call = cpu_code == r.cpu_code && (r.uplo == '*' || r.uplo == (upper ? 'U' : 'L')) &&
+                           (r.op == '*' || r.op == (plain ? 'N' : 'T'));
+    if (same_call && r.threads.holds(budget) && r.k.holds(k) && r.n.holds(n)) return pairs;
   }
-  for (const shallow_syr2k_v1& r : shallow_syr2k<T>)
-    if (plain && cpu_code == r.cpu_code && (r.uplo == '*' || upper == (r.uplo == 'U')) && budget >= r.min_threads &&
-        budget <= r.max_threads && k >= r.min_k && k <= r.max_k && n <= r.max_n)
-      return pairs;
   return panels;
 }

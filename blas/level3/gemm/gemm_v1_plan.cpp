@@ -1,13 +1,24 @@
-// Which products deserve threads, and how a team divides them: thresholds tuned for one processor after the other.
+// Which products deserve threads, and how a team divides them: thresholds measured on one class of processors after the
+// other. Packing blocks of an operand costs copies, and barriers where threads share them; it pays in large products.
+//
+//   class             large products                      the others
+//   SSSE3, early      d: one block of B for all           a grid; c, z: blocks of B in common
+//   SSSE3, later      every thread packs A and B          a grid; c, z: blocks of B in common
+//   SSE4.2, AVX       d: groups pack blocks of A          a grid; c, z on SSE4.2: blocks of B in common
+//   AVX2              equal rows or columns; where C is taller than wide, the grid with the squarest parts
+//   foreign           a grid where C is nearly square, else equal rows or columns
+//   untuned           equal rows or columns, as on all but foreign processors whose core lets no thread pack
 #include <algorithm>
 
 #include "blas/level3/gemm/gemm_v1.hpp"
+#include "blas/level3/threshold_ranges.hpp"
 #include "core/serv/processor_codes.hpp"
 #include "core/serv/services.hpp"
 #include "orvo/serv.h"
 #include "services/reproducibility.hpp"
 
 using orvo::pick;
+using namespace orvo::thresholds;
 
 namespace {
 
@@ -29,30 +40,34 @@ int32_t processor_class() {
 
 // --- does a product deserve threads?
 
-/// Least work, in multiply-adds and in elements touched, that half the threads need on half the rows, each in units of
-/// its own; or the depth that is enough by itself
+/// A team costs its start, so each of half its threads must find enough to do on half the rows of C: multiply-adds or
+/// elements to touch, each in units of its own, or a depth that is enough by itself. `in_sum`: they together.
 struct least_work {
+  int64_t shallow, flat;  // up to this depth, or so many of the half rows: one thread
+  bool in_sum;
   int64_t volume_unit, volume, surface_unit, surface, depth;
 };
 template <class T>
-constexpr least_work least = pick<T, least_work>({512, 18, 256, 24, 256}, {512, 36, 128, 48, 512},
-                                                 {128, 48, 128, 48, 256}, {128, 24, 64, 24, 256});
+constexpr least_work least_work_of = pick<T, least_work>({4, 4, false, 512, 18, 256, 24, 256},   // s
+                                                         {-1, -1, true, 512, 36, 128, 48, 512},  // d
+                                                         {4, 2, true, 128, 48, 128, 48, 256},    // c
+                                                         {4, 2, true, 128, 24, 64, 24, 256});    // z
 
 template <class T>
 bool is_large(int64_t budget, int64_t m, int64_t n, int64_t k) {
-  constexpr bool is_single = std::is_same_v<T, float>, is_double = std::is_same_v<T, double>;
+  constexpr least_work least = least_work_of<T>;
   const int64_t half = std::max<int64_t>(budget / 2, 1), rows = m / 2, columns = n / half;
-  if (!is_double && (k <= 4 || rows <= (is_single ? 4 : 2))) return false;
-  if (is_double && columns == 0 && budget <= 8) return false;
-  if (is_single && columns <= 1 && !(columns == 1 && n >= 6 && k >= 256 && m >= 256)) return false;
+  if (k <= least.shallow || rows <= least.flat) return false;
+  if (std::is_same_v<T, double> && columns == 0 && budget <= 8) return false;
+  if (std::is_same_v<T, float> && columns <= 1 && !(columns == 1 && n >= 6 && k >= 256 && m >= 256)) return false;
 
   const int64_t volume = k * rows * columns, surface = k * (rows + columns) + rows * columns;
-  const int64_t share = is_single ? 1 : half;
-  return volume / least<T>.volume_unit > least<T>.volume / share ||
-         surface / least<T>.surface_unit > least<T>.surface / share || k > least<T>.depth / share;
+  const int64_t share = least.in_sum ? half : 1;
+  return volume / least.volume_unit > least.volume / share || surface / least.surface_unit > least.surface / share ||
+         k > least.depth / share;
 }
 
-/// Whether parts would be too thin on more than 8 threads
+/// More than 8 threads cost more to start: whether their parts of C would be too thin, in rows, columns or work
 template <class T>
 bool is_thin(int64_t budget, int64_t m, int64_t n, int64_t k) {
   const int64_t rows = m / budget, columns = n / budget;
@@ -60,21 +75,18 @@ bool is_thin(int64_t budget, int64_t m, int64_t n, int64_t k) {
   if (tall && ((rows <= 8 && n <= 3) || (rows + n) * k < 225)) return true;
 
   if constexpr (!orvo::is_complex<T>) {
-    const int64_t half = std::max<int64_t>(budget / 2, 1);
-    const bool wide = !tall && n >= budget * m;
-    const int64_t parts = tall ? 1 : wide ? budget : half;
-    const int64_t width = tall ? n : wide ? columns : n / half, height = tall ? rows : wide ? m : m / 2;
-    return (rows < 4 && columns == 0) || (parts > 1 && width <= 1 && m <= 300 && k * height < 2450);
+    if (rows < 4 && columns == 0) return true;
+    if (tall || m > 300) return false;
+    const bool wide = n >= budget * m;  // all threads divide the columns, otherwise half of them and two the rows
+    const int64_t width = wide ? columns : n / (budget / 2), height = wide ? m : m / 2;
+    return width <= 1 && k * height < 2450;
   } else if constexpr (std::is_same_v<T, std::complex<float>>) {
     if (rows > 2) return false;
-    if (rows == 0 && columns == 0 && m * k < 16400) return true;
-    if (n < 4 && rows * k < 8000) return true;
-    return n < 6 && k * n < 2800;
+    return (rows == 0 && columns == 0 && m * k < 16400) || (n < 4 && rows * k < 8000) || (n < 6 && k * n < 2800);
   } else {
     if (rows >= 8) return false;
-    if (rows == 0 && columns == 0 && m * k < 4000) return true;
-    if (rows <= 2 && n <= 8 && k * n * rows < 1536) return true;
-    return n <= 10 && m * n * k < 12800;
+    return (rows == 0 && columns == 0 && m * k < 4000) || (rows <= 2 && n <= 8 && k * n * rows < 1536) ||
+           (n <= 10 && m * n * k < 12800);
   }
 }
 
@@ -95,11 +107,167 @@ strategy<T> copy_b(const gemm_core_v1& core, int64_t rows, int64_t team) {
   return {orvo_blas_gemm_2d_bcopy, team, rows, team / rows, core.dynamic, core.sizes, packed_b};
 }
 
-/// AVX2 processors: the grid whose parts come closest to squares, for products taller than wide
+// --- early SSSE3 processors
+
+/// Double precision, with more than four times as many rows as columns: the threads divide the rows alone.
+constexpr product_sizes tall_on_early_ssse3[] = {
+    {from(801), any, any},
+    {from(201), any, from(51)},
+    {only(128), any, from(51)},
+};
+
 template <class T>
-strategy<T> squarest_grid(const gemm_core_v1& core, int64_t m, int64_t n, int64_t k, int64_t team) {
+strategy<T> for_early_ssse3(const gemm_core_v1& core, int64_t m, int64_t n, int64_t k, int64_t team) {
+  team -= team % 2;
+  if constexpr (orvo::is_complex<T>) return copy_b<T>(core, 2, team);
+  if constexpr (std::is_same_v<T, float>) return grid<T>(core, 2, team);
+  // One block of B for all, while there are many more rows to use it than it took to pack it
+  if (m >= 8000 && m > n && n >= 3000 && k <= 512) return copy_b<T>(core, team, team);
+  const bool tall = m > 4 * n && lists(tall_on_early_ssse3, m, n, k);
+  return grid<T>(core, n > m * team ? 1 : tall ? team : 2, team);
+}
+
+// --- later SSSE3 processors
+
+/// Each thread packs both operands for itself. That pays from these sizes on: a copied element must be used often.
+template <class T>
+constexpr product_sizes pack_both[] = {
+    {from(2048), from(2048), from(512)},
+    {from(7000), from(3000), from(120)},
+};
+template <>
+constexpr product_sizes pack_both<double>[] = {
+    {from(1000), from(1000), from(150)},
+    {from(1200), from(1200), from(128)},
+    {from(7000), from(3000), any},
+};
+template <>
+constexpr product_sizes pack_both<std::complex<float>>[] = {
+    {from(800), from(800), from(150)},
+    {from(1000), from(1000), from(128)},
+    {from(7000), from(3000), any},
+};
+template <>
+constexpr product_sizes pack_both<std::complex<double>>[] = {
+    {from(400), from(400), from(200)},
+    {from(600), from(600), from(128)},
+    {from(7000), from(3000), any},
+};
+
+/// A team of 24 with small caches was measured by itself: which products are large for it ...
+template <class T>
+constexpr product_sizes large_for_24[] = {
+    {from_to(700, 800), from_to(700, 2999), from(512)},
+    {from(801), from(700), from(512)},
+    {from(7000), from(3000), from(120)},
+};
+template <>
+constexpr product_sizes large_for_24<double>[] = {
+    {from_to(500, 600), from_to(500, 1999), from(150)},
+    {from_to(601, 13999), from(500), from(150)},
+    {from(14000), from(513), from(150)},
+    {from(1200), from(1200), from(128)},
+    {from(7000), from(3000), any},
+};
+/// ... and which of these are worth packing. In the others the threads walk their parts in blocks.
+template <class T>
+constexpr product_sizes pack_both_for_24[] = {
+    {from(7000), from(3000), up_to(512)},
+    {from_to(4800, 5400), from(4000), any},
+};
+template <>
+constexpr product_sizes pack_both_for_24<double>[] = {
+    {any, any, up_to(256)},
+    {from(10000), any, up_to(512)},
+    {from(4701), from_to(1000, 4000), any},
+};
+
+template <class T>
+strategy<T> for_later_ssse3(const gemm_core_v1& core, int64_t m, int64_t n, int64_t k, int64_t team) {
+  constexpr bool is_double = std::is_same_v<T, double>;
+  const bool small_cache = core.processor_class == class_ssse3_small_cache;
+  if (is_double && team < 8 && team % 2) return gemm_rows_or_columns_v1<T>(core, m, n, team);
+  team -= team % 2;
+
+  bool large = lists(pack_both<T>, m, n, k);
+  if constexpr (orvo::is_complex<T>) {
+    if (!large && !(n >= 16 * team && m > 2 * n)) return copy_b<T>(core, 2, team);
+  } else {
+    const bool measured_for_24 = small_cache && team == 24;
+    if (measured_for_24) large = lists(large_for_24<T>, m, n, k);
+    if (!large || n > m * team) return grid<T>(core, m > n * team ? team : n > m * team ? 1 : 2, team);
+
+    const bool in_thousands = m % 5000 == 0 && n % 5000 == 0;
+    if (measured_for_24 && !in_thousands && !lists(pack_both_for_24<T>, m, n, k)) {
+      strategy<T> blocks = grid<T>(core, 2, team);
+      blocks.sizes.row_block = 200;
+      blocks.sizes.column_block = 800;
+      blocks.sizes.depth_block = 128;
+      return blocks;
+    }
+  }
+  strategy<T> both{orvo_blas_gemm_2d_abcopy, team, team, 1, core.dynamic, core.sizes};
+  both.sizes.row_block = small_cache ? pick<T>(1024, 448, 448, 256) : pick<T>(1024, 1024, 1024, 512);
+  if (is_double && !small_cache && m > 7000 && (k == 256 || k >= 512)) both.sizes.row_block = 704;
+  return both;
+}
+
+// --- SSE4.2 and AVX processors
+
+/// Double precision: whether groups of threads pack blocks of A in common. Only some teams divide into groups, larger
+/// ones need more rows, and each block must meet enough columns of B.
+constexpr bool shares_blocks_of_a(int64_t m, int64_t n, int64_t k, int64_t team) {
+  const bool divides = team == 8 || (team > 8 && team % (team <= 32 ? 4 : 8) == 0);
+  const bool deep = m > 1000 || (k >= 200 && k <= 2 * m);
+  return divides && m >= (team == 8 ? 200 : 1000) && deep && n >= 128 && k < 5 * n;
+}
+
+inline strategy<double> copy_a(const gemm_core_v1& core, int64_t m, int64_t team) {
+  const bool before_avx = core.processor_class == class_sse4_2;
+  const int64_t groups = team > 32 ? team / 8 : 4, rows = before_avx ? groups : team / groups;
+  strategy<double> s{orvo_blas_gemm_2d_acopy, team, rows, team / rows, core.dynamic, core.sizes, packed_a};
+  s.sizes.row_block = std::min<int64_t>(m, !before_avx ? 5000 : core.cache > (4 << 20) ? 1000 : 384);
+  return s;
+}
+
+/// A grid needs an even team. Whether an odd one does better with rows or columns for all than with a thread less: a
+/// small team, when the thread's share is large or the parts are long strips anyway.
+template <class T>
+constexpr bool keeps_odd_thread(int64_t m, int64_t n, int64_t k, int64_t team) {
+  if (team % 2 == 0) return false;
+  if constexpr (std::is_same_v<T, double>) return team < 8 && (m < n || m / team >= 32);
+  const bool large_share = m / team > 160 && n / team > 160 && k / team > 160;
+  const bool strips = m >= n * team || n >= m * team;
+  const bool deep = std::max(m, n) > 80 * team && k >= 1600 * team;
+  return team < 12 && (large_share || strips || deep);
+}
+
+template <class T>
+strategy<T> for_sse4_2_and_avx(const gemm_core_v1& core, int64_t m, int64_t n, int64_t k, int64_t team) {
+  if constexpr (std::is_same_v<T, double>)
+    if (shares_blocks_of_a(m, n, k, team)) return copy_a(core, m, team);
+  if (keeps_odd_thread<T>(m, n, k, team)) return gemm_rows_or_columns_v1<T>(core, m, n, team);
+  team -= team % 2;
+
+  const int64_t rows = team % 4 == 0 && team > 12 ? 4 : 2;
+  if constexpr (orvo::is_complex<T>) {
+    const bool large = std::min({m, n, k}) >= 400, oblong = m > 2 * n || n > 2 * m;
+    if (!large && oblong) return gemm_rows_or_columns_v1<T>(core, m, n, team);
+    return core.processor_class == class_sse4_2 ? copy_b<T>(core, rows, team) : grid<T>(core, rows, team);
+  } else {
+    return grid<T>(core, m > 4 * n ? team : n > m * team ? 1 : rows, team);
+  }
+}
+
+// --- AVX2 processors
+
+/// The grid whose parts come closest to squares, which touch the fewest elements for their work: for products that are
+/// taller than wide and deep enough
+template <class T>
+strategy<T> for_avx2(const gemm_core_v1& core, int64_t m, int64_t n, int64_t k, int64_t team) {
   strategy<T> best = gemm_rows_or_columns_v1<T>(core, m, n, team);
-  if (m > n * team || n > m * team || k <= pick<T>(50, 200, 50, 200) || m <= n) return best;
+  constexpr int64_t shallow = pick<T>(50, 200, 50, 200);
+  if (m <= n || m > n * team || k <= shallow) return best;
   int64_t least_ratio = m * n * team + 1, rows = 1;
   for (int64_t p = 1; p <= team / p; ++p) {
     const int64_t q = team / p;
@@ -120,121 +288,18 @@ strategy<T> squarest_grid(const gemm_core_v1& core, int64_t m, int64_t n, int64_
   return best;
 }
 
-/// SSSE3 processors: whether both operands are worth packing
-template <class T>
-bool packs_both(int64_t m, int64_t n, int64_t k, int64_t team) {
-  if constexpr (orvo::is_complex<T>) {
-    const int64_t small = pick<T>(0, 0, 800, 400), medium = pick<T>(0, 0, 1000, 600);
-    return (n >= 16 * team && m > 2 * n) ||
-           (m >= small && ((k >= pick<T>(0, 0, 150, 200) && n >= small) || (m >= 7000 && n >= 3000) ||
-                           (m >= medium && n >= medium && k >= 128)));
-  } else if constexpr (std::is_same_v<T, double>) {
-    return n <= m * team && m >= 1000 &&
-           ((k >= 150 && n >= 1000) || (m >= 7000 && n >= 3000) || (m >= 1200 && n >= 1200 && k >= 128));
-  } else {
-    return n <= m * team && m >= 2048 && ((k >= 512 && n >= 2048) || (m >= 7000 && n >= 3000 && k >= 120));
-  }
-}
-
-/// The same for a team of 24 with small caches, which may also walk its parts in blocks without packing
-template <class T>
-bool is_large_for_24(int64_t m, int64_t n, int64_t k) {
-  if (n > m * 24) return false;
-  if constexpr (std::is_same_v<T, double>) {
-    if (m < 500) return false;
-    if (n >= 500 && k >= 150) return m < 14000 ? m > 600 || n < 2000 : n > 512;
-    return m >= 7000 ? n >= 3000 || (n >= 1200 && k >= 128) : m >= 1200 && n >= 1200 && k >= 128;
-  } else {
-    if (m < 700) return false;
-    if (n >= 700 && k >= 512) return m > 800 || n < 3000;
-    return m >= 7000 && n >= 3000 && k >= 120;
-  }
-}
-template <class T>
-bool packs_both_for_24(int64_t m, int64_t n, int64_t k) {
-  if (m % 5000 == 0 && n % 5000 == 0) return true;
-  if constexpr (std::is_same_v<T, double>)
-    return k <= 256 || (m >= 10000 && k <= 512) || (m > 4700 && n >= 1000 && n <= 4000);
-  else
-    return (m >= 7000 && n >= 3000 && k <= 512) || (m >= 4800 && m <= 5400 && n >= 4000);
-}
+// --- foreign processors, whose kernels take no packed blocks
 
 template <class T>
-strategy<T> for_ssse3(const gemm_core_v1& core, int64_t m, int64_t n, int64_t k, int64_t team) {
-  constexpr bool complex = orvo::is_complex<T>, is_double = std::is_same_v<T, double>;
-  const bool later_model = core.processor_class != class_ssse3_early,
-             small_cache = core.processor_class == class_ssse3_small_cache;
-  if (is_double && later_model && team < 8 && team % 2) return gemm_rows_or_columns_v1<T>(core, m, n, team);
-  team -= team % 2;
-
-  if (!later_model) {
-    if (complex) return copy_b<T>(core, 2, team);
-    if (!is_double) return grid<T>(core, 2, team);
-    if (m >= 8000 && k <= 512 && n >= 3000 && m > n) return copy_b<T>(core, team, team);
-    const bool tall = m > 4 * n && (m > 800 || (k > 50 && (m == 128 || m > 200)));
-    return grid<T>(core, n > m * team ? 1 : tall ? team : 2, team);
-  }
-
-  const bool for_24 = !complex && small_cache && team == 24;
-  bool large = packs_both<T>(m, n, k, team), pack = true;
-  if constexpr (!complex)
-    if (for_24) {
-      large = is_large_for_24<T>(m, n, k);
-      pack = packs_both_for_24<T>(m, n, k);
-    }
-  if (!large) {
-    if (complex) return copy_b<T>(core, 2, team);
-    return grid<T>(core, m > n * team ? team : n > m * team ? 1 : 2, team);
-  }
-  if (!pack) {
-    strategy<T> tiles = grid<T>(core, 2, team);
-    tiles.sizes.row_block = 200;
-    tiles.sizes.column_block = 800;
-    tiles.sizes.depth_block = 128;
-    return tiles;
-  }
-  strategy<T> both{orvo_blas_gemm_2d_abcopy, team, team, 1, core.dynamic, core.sizes};
-  both.sizes.row_block = small_cache ? pick<T>(1024, 448, 448, 256) : pick<T>(1024, 1024, 1024, 512);
-  if (is_double && !small_cache && m > 7000 && (k == 256 || k >= 512)) both.sizes.row_block = 704;
-  return both;
-}
-
-template <class T>
-strategy<T> for_sse4_2_and_avx(const gemm_core_v1& core, int64_t m, int64_t n, int64_t k, int64_t team) {
-  const strategy<T> plain = gemm_rows_or_columns_v1<T>(core, m, n, team);
-  const auto rows_of_grid = [](int64_t threads) { return threads % 4 == 0 && threads > 12 ? 4 : 2; };
-  const int64_t even = team - team % 2;
-
-  if constexpr (std::is_same_v<T, double>) {
-    bool squares = true, copy = false;
-    if (team < 8)
-      squares = team % 2 == 0 || (m >= n && m / team < 32);
-    else if (!(m < 200 || (m < 1000 && team > 8) || ((k < 200 || k > 2 * m) && m <= 1000) || n < 128 || k >= 5 * n))
-      copy = team == 8 || (team % 4 == 0 && (team <= 32 || team % 8 == 0));
-    if (copy) {
-      const bool before_avx = core.processor_class == class_sse4_2;
-      const int64_t groups = team > 32 ? team / 8 : std::min<int64_t>(team, 4),
-                    rows = before_avx ? groups : team / groups;
-      strategy<T> s{orvo_blas_gemm_2d_acopy, team, rows, team / rows, core.dynamic, core.sizes, packed_a};
-      s.sizes.row_block = std::min<int64_t>(m, !before_avx ? 5000 : core.cache > (4 << 20) ? 1000 : 384);
-      return s;
-    }
-    if (!squares) return plain;
-  } else {
-    const bool long_side = m > 80 * team || n > 80 * team;
-    if (team < 12 && team % 2 &&
-        ((m / team > 160 && n / team > 160 && k / team > 160) || m >= n * team || n >= m * team ||
-         (long_side && k >= 1600 * team)))
-      return plain;
-  }
-  if constexpr (orvo::is_complex<T>) {
-    const bool large = m >= 400 && n >= 400 && k >= 400;
-    if (!large && (m > 2 * n || n > 2 * m)) return gemm_rows_or_columns_v1<T>(core, m, n, even);
-    return core.processor_class == class_sse4_2 ? copy_b<T>(core, rows_of_grid(even), even)
-                                                : grid<T>(core, rows_of_grid(even), even);
-  } else {
-    return grid<T>(core, m > 4 * n ? even : n > m * even ? 1 : rows_of_grid(even), even);
-  }
+strategy<T> for_foreign(const gemm_core_v1& core, int64_t m, int64_t n, int64_t team) {
+  // A grid for d on both families; for s and z on the newer one, unless results must be reproduced
+  bool by_grid = true;
+  if constexpr (!std::is_same_v<T, double>)
+    by_grid =
+        !std::is_same_v<T, std::complex<float>> && core.processor_class == class_foreign_newer && core.any_results;
+  if (!by_grid) return gemm_rows_or_columns_v1<T>(core, m, n, team);
+  const bool square = team % 2 == 0 && m <= 2 * n && n <= 2 * m;
+  return grid<T>(core, square ? (team % 4 == 0 ? 4 : 2) : m > n ? team : 1, team);
 }
 
 }  // namespace
@@ -264,25 +329,18 @@ template <class T>
 orvo_blas_gemm_v1_strategy<T> orvo_blas_gemm_select_strategy(const gemm_core_v1& core, int64_t m, int64_t n, int64_t k,
                                                              int64_t team) {
   const int32_t kind = core.processor_class;
-  if (!core.packs) {
-    // Foreign processors take a grid: d on both families; s and z on the newer one, unless results must be reproduced.
-    bool by_grid = kind == class_foreign_older || kind == class_foreign_newer;
-    if constexpr (!std::is_same_v<T, double>)
-      by_grid = !std::is_same_v<T, std::complex<float>> && kind == class_foreign_newer && core.any_results;
-    if (by_grid) {
-      const bool square = team % 2 == 0 && m <= 2 * n && n <= 2 * m;
-      return grid<T>(core, square ? (team % 4 == 0 ? 4 : 2) : m > n ? team : 1, team);
-    }
-  } else {
+  if (core.packs) {
     switch (kind) {
-      case class_ssse3_early:
+      case class_ssse3_early: return for_early_ssse3<T>(core, m, n, k, team);
       case class_ssse3_large_cache:
-      case class_ssse3_small_cache: return for_ssse3<T>(core, m, n, k, team);
+      case class_ssse3_small_cache: return for_later_ssse3<T>(core, m, n, k, team);
       case class_sse4_2:
       case class_avx: return for_sse4_2_and_avx<T>(core, m, n, k, team);
-      case class_avx2: return squarest_grid<T>(core, m, n, k, team);
+      case class_avx2: return for_avx2<T>(core, m, n, k, team);
       default: break;
     }
+  } else if (kind == class_foreign_older || kind == class_foreign_newer) {
+    return for_foreign<T>(core, m, n, team);
   }
   return gemm_rows_or_columns_v1<T>(core, m, n, team);
 }
