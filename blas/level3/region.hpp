@@ -1,5 +1,10 @@
-// The frame of every matrix-matrix driver that works on records: the host describes the call once, the region gives
-// each thread copies of its own, and a step runs on them.
+// The frame of every matrix-matrix driver that works on records:
+//
+//   the host        describes the call once, as a level3_call
+//   run_level3      opens the region and owns what its threads share: a region_shared, and for each group that they may
+//                   form a barrier cell and a record of packed panels
+//   each thread     runs a step on `own`, a copy of the call that it may change: it asks the plan for its part, narrows
+//                   the operands to it and calls the kernels; `own.info` points to what is shared
 #pragma once
 
 #include <algorithm>
@@ -8,6 +13,12 @@
 
 #include "core/blas/gemm/gemm_services.hpp"
 #include "services/team.hpp"
+
+/// What all threads of a region share
+struct region_shared {
+  alignas(64) unsigned char words[160] = {};  // the pieces taken (take_pieces), or the schedule of the look-ahead mode
+  int32_t failed = 0;                         // 1: a thread found no memory for packed panels
+};
 
 /// A call as its host describes it, or a thread's part of it. Operations that work in place on B leave C empty.
 template <class T>
@@ -53,9 +64,18 @@ struct level3_call {
     run_kernel();
   }
 
-  /// Takes `group_cell` and `group_slot` from the first of the team's to those of the thread's own groups.
+  /// The panels that the thread's first group packs together; in plans without a grid, the whole team. Before
+  /// join_groups every thread has those of the first group of all.
+  orvo_blas_gemm_buffers<T>& group_panels() const { return *static_cast<orvo_blas_gemm_buffers<T>*>(info.group_slot); }
+  /// Those of the second group
+  orvo_blas_gemm_buffers<T>& group_panels2() const {
+    return *static_cast<orvo_blas_gemm_buffers<T>*>(info.group_slot2);
+  }
+  std::atomic_ref<int32_t> failed() const { return std::atomic_ref(*info.fail_flag); }
+
+  /// Once the plan has formed groups: finds the barrier cells and the panels of those that the thread belongs to.
   void join_groups() {
-    auto* slots = static_cast<orvo_blas_gemm_buffers<T>*>(info.group_slot);
+    auto* slots = &group_panels();
     info.group_cell2 = info.group_cell + std::max(info.group_id2, 0);
     info.group_slot2 = slots + std::max(info.group_id2, 0);
     info.group_cell += std::max(info.group_id, 0);
@@ -65,14 +85,10 @@ struct level3_call {
 
 /// Opens a region of at most `threads` threads and runs step(own) on each, where `own` is the thread's copy of the call
 /// with its number and the size of the team.
-///
-/// What the threads share hangs on the record: `fail_flag` and `shared_word`, zero at first, and an array each of
-/// barrier cells and of buffer records, with room for any two-dimensional grouping of the team and one more.
-/// `group_cell` and `group_slot` point to the first of them.
 template <class T, class Step>
 void run_level3(int64_t threads, const level3_call<T>& call, Step&& step) {
   using buffers = orvo_blas_gemm_buffers<T>;
-  const int64_t groups = threads / 2 + 3;
+  const int64_t groups = threads / 2 + 3;  // enough for the rows and columns of any grid, and one more
   // On the stack: a small product can't afford an allocation, and this one can't fail.
   auto* cells = static_cast<orvo::barrier_cell*>(
       __builtin_alloca_with_align(groups * sizeof(orvo::barrier_cell), 8 * alignof(orvo::barrier_cell)));
@@ -81,14 +97,14 @@ void run_level3(int64_t threads, const level3_call<T>& call, Step&& step) {
     new (&cells[g]) orvo::barrier_cell;
     new (&slots[g]) buffers{};
   }
-  orvo_blas_thread_info shared = call.info;
+  region_shared shared;
 
   orvo::run_team(threads, [&](int64_t thread, int64_t team) {
     level3_call<T> own = call;
     own.info.thread_id = static_cast<int32_t>(thread);
     own.info.num_threads = static_cast<int32_t>(team);
-    own.info.shared_word = shared.shared;
-    own.info.fail_flag = &shared.failure;
+    own.info.shared_word = shared.words;
+    own.info.fail_flag = &shared.failed;
     own.info.group_cell = own.info.group_cell2 = cells;
     own.info.group_slot = own.info.group_slot2 = slots;
     step(own);
@@ -98,7 +114,7 @@ void run_level3(int64_t threads, const level3_call<T>& call, Step&& step) {
 /// Threads don't run equally fast: a neighbour or the clock holds one up, and in the end all wait for it. So the shares
 /// of a plan may be worked off in pieces, the large ones first (orvo::split_shrinking): a thread begins with piece 0 of
 /// its own share and then takes whatever is left. Every thread of the region calls this once, with the same number of
-/// pieces; work(share, piece) runs once for each. Uses the first word behind `shared_word`.
+/// pieces; work(share, piece) runs once for each. Counts in region_shared::words.
 template <class Work>
 void take_pieces(const orvo_blas_thread_info& info, int64_t pieces, Work&& work) {
   std::atomic_ref<int64_t> taken(*static_cast<int64_t*>(info.shared_word));

@@ -67,4 +67,12 @@ struct thread_group {
   }
 };
 
+/// The groups of a thread, as its plan has formed them (orvo_blas_thread_info)
+inline thread_group first_group(const orvo_blas_thread_info& info) {
+  return {info.group_cell, info.thread_id, info.num_threads};
+}
+inline thread_group second_group(const orvo_blas_thread_info& info) {
+  return {info.group_cell2, info.thread_id2, info.num_threads2};
+}
+
 }  // namespace orvo

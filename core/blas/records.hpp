@@ -163,44 +163,51 @@ enum : int32_t {  // division_rule
   divide_granules = 2
 };
 
+/// What a thread knows of the plan of its call, in a copy of its own. It may belong to two groups: one with those that
+/// have the same rows of C, in plans without a grid the whole team, and one with those that have the same columns.
+/// Which members count follows from the plan:
+///
+///   every plan        thread_id, num_threads, split_kind, compute_mode
+///   a grid            grid_rows, grid_cols, division_rule; split_depth: grid_depth too
+///   mode_shared_a     the first group
+///   mode_shared_ab    both groups, block_m
+///   mode_lookahead    copy_ways, copy_map, buffer_ways, fast_memory, buffer_limit
+///
+/// The pointers lead to what the threads share. It belongs to the driver that opened the region (run_level3).
 struct orvo_blas_thread_info {
   int32_t cpu_code;
   int32_t thread_id;    // in the region; after the grid split, within the first group
   int32_t max_threads;  // the budget
-  int32_t num_threads;  // threads with a number below it work
+  int32_t num_threads;  // threads with a number below it work; after the grid split, those of the first group
   int32_t group_threads;
-  int32_t thread_id2, reserved, num_threads2, group_threads2;  // second group, -1: none
-  int32_t copy_ways;                                           // look-ahead groups of 2 or 4
+  int32_t thread_id2, reserved, num_threads2, group_threads2;  // the same in the second group, -1: none
+  int32_t copy_ways;                                           // look-ahead: threads of a group, 2 or 4
   int32_t grid_rows, grid_cols, grid_depth;
-  int32_t buffer_ways;
-  int32_t fast_memory;
+  int32_t buffer_ways;  // look-ahead: packed blocks of B are so many times narrower
+  int32_t fast_memory;  // look-ahead: 0: a panel of A has at most buffer_limit rows
   int32_t api_version;
   int64_t buffer_limit;
   int64_t remainder;
   int32_t split_kind, compute_mode, division_rule;
-  int32_t copy_map;
-  int32_t num_groups, group_id;
-  void* group_slot;  // the group's orvo_blas_gemm_buffers<T>
+  int32_t copy_map;              // look-ahead: 1: neighbours belong to different groups
+  int32_t num_groups, group_id;  // of both kinds together; the first group's place among them
+  void* group_slot;              // the first group's orvo_blas_gemm_buffers<T>
   orvo::barrier_cell* group_cell;
-  int32_t group_id2;
+  int32_t group_id2;  // the same of the second group
   void* group_slot2;
   orvo::barrier_cell* group_cell2;
-  void* shared_word;  // -> `shared` of the host's own record
-  union {
-    unsigned char shared[160];  // the look-ahead schedule
-    struct {
-      int64_t unused[5];
-      int64_t block_m, block_n, block_k;  // of a no-copy plan
-    };
-  };
-  int32_t* fail_flag;  // -> `failure` of the host's own record; reach it through std::atomic_ref
-  int32_t failure;
+  void* shared_word;  // 160 bytes for the whole team, zero at first
+  int64_t reserved2[5];
+  int64_t block_m, block_n, block_k;  // the largest block of C that a thread has
+  int64_t reserved3[12];
+  int32_t* fail_flag;  // of the whole team, 0 at first; reach it through std::atomic_ref
+  int64_t reserved4;
   void* compute;
 };
 static_assert(sizeof(orvo_blas_thread_info) == 336 && offsetof(orvo_blas_thread_info, split_kind) == 80 &&
-              offsetof(orvo_blas_thread_info, group_slot) == 104 && offsetof(orvo_blas_thread_info, shared) == 152 &&
-              offsetof(orvo_blas_thread_info, block_m) == 192 && offsetof(orvo_blas_thread_info, fail_flag) == 312 &&
-              offsetof(orvo_blas_thread_info, compute) == 328);
+              offsetof(orvo_blas_thread_info, group_slot) == 104 &&
+              offsetof(orvo_blas_thread_info, shared_word) == 144 && offsetof(orvo_blas_thread_info, block_m) == 192 &&
+              offsetof(orvo_blas_thread_info, fail_flag) == 312 && offsetof(orvo_blas_thread_info, compute) == 328);
 
 // --- what the core tells about its kernels
 

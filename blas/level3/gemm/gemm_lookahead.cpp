@@ -26,7 +26,7 @@ constexpr lookahead_place place_of(int64_t t, int64_t team, int64_t ways, bool s
   return {first / ways + t % ways, (t - first) / ways};
 }
 
-/// The one record that all groups change. It lies in the host's own record, where every thread reaches it.
+/// The one record that all groups change
 struct guarded_schedule {
   lookahead_schedule schedule;
   int32_t lock = 0;
@@ -43,7 +43,7 @@ struct guarded_schedule {
     orvo_serv_unlock(&lock);
   }
 };
-static_assert(sizeof(guarded_schedule) <= sizeof(orvo_blas_thread_info::shared));
+static_assert(sizeof(guarded_schedule) <= sizeof(region_shared::words));
 
 /// The blocks into which a product is cut, and the shared buffers for packed ones: two panels of op(A), and a block of
 /// op(B) for each group
@@ -53,8 +53,7 @@ class lookahead_blocks {
   using desc = orvo_blas_matrix_desc<T>;
   using buffers = orvo_blas_gemm_buffers<T>;
 
-  explicit lookahead_blocks(const level3_call<T>& own)
-      : a_(own.a), b_(own.b), c_(own.c), shared_(static_cast<buffers*>(own.info.group_slot)) {
+  explicit lookahead_blocks(const level3_call<T>& own) : a_(own.a), b_(own.b), c_(own.c), shared_(&own.group_panels()) {
     const orvo_blas_thread_info& info = own.info;
     orvo_blas_gemm_initialize_buffers(a_, b_, own.kernels.map, sizes_);
     sizes_.panel_m =
@@ -145,13 +144,13 @@ void acopy_lookahead_member(const level3_call<T>& own, const lookahead_blocks<T>
 template <class T>
 void omp_parallel_acopy_lookahead(level3_call<T>& own) {
   const orvo_blas_thread_info& info = own.info;
-  const thread_group team{info.group_cell, info.thread_id, info.num_threads};
+  const thread_group team = orvo::first_group(info);
   const lookahead_place place = place_of(team.member, team.size, info.copy_ways, info.copy_map);
   const int64_t groups = team.size / info.copy_ways;
   const lookahead_blocks<T> blocks(own);
   auto& shared = *static_cast<guarded_schedule*>(info.shared_word);
 
-  std::atomic_ref<int32_t> failed(*info.fail_flag);
+  std::atomic_ref<int32_t> failed = own.failed();
   if (team.member == 0) {
     const bool complete = blocks.allocate();
     void* memory = orvo_serv_allocate(groups * sizeof(lookahead_schedule::group), 128);

@@ -12,12 +12,6 @@ using orvo::thread_group;
 
 namespace {
 
-thread_group row_group(const orvo_blas_thread_info& info) {
-  return {info.group_cell, info.thread_id, info.num_threads};
-}
-thread_group column_group(const orvo_blas_thread_info& info) {
-  return {info.group_cell2, info.thread_id2, info.num_threads2};
-}
 /// The whole grid as one group. Its barrier takes the free cell behind those of the row and column groups.
 thread_group grid(const orvo_blas_thread_info& info) {
   return {info.group_cell - info.group_id + info.num_groups, info.thread_id2 * info.num_threads + info.thread_id,
@@ -36,8 +30,8 @@ int64_t group_panel_rows(const orvo_blas_gemm_buffers<T>& sizes, const thread_gr
 template <class T>
 void omp_parallel_acopy(level3_call<T>& own) {
   auto& [params, a, b, c, info, kernels] = own;
-  const thread_group group = row_group(info);
-  auto& shared = *static_cast<orvo_blas_gemm_buffers<T>*>(info.group_slot);
+  const thread_group group = orvo::first_group(info);
+  auto& shared = own.group_panels();
   if (group.member == 0) {
     orvo_blas_gemm_initialize_buffers(a, b, kernels.map, shared);
     shared.panel_m = group_panel_rows(shared, group, a.rows, kernels.map.unit_m);
@@ -70,9 +64,8 @@ void omp_parallel_acopy(level3_call<T>& own) {
 template <class T>
 void omp_parallel_abcopy(level3_call<T>& own) {
   auto& [params, a, b, c, info, kernels] = own;
-  const thread_group row = row_group(info), column = column_group(info);
-  auto& shared_a = *static_cast<orvo_blas_gemm_buffers<T>*>(info.group_slot);
-  auto& shared_b = *static_cast<orvo_blas_gemm_buffers<T>*>(info.group_slot2);
+  const thread_group row = orvo::first_group(info), column = orvo::second_group(info);
+  auto &shared_a = own.group_panels(), &shared_b = own.group_panels2();
 
   // Blocks of C differ in height, but a column group packs op(B) with all its members in every step. So all threads
   // take the steps of the highest block, some of them without rows.
@@ -81,7 +74,7 @@ void omp_parallel_abcopy(level3_call<T>& own) {
   const int64_t height = group_panel_rows(sizes, row, info.block_m, kernels.map.unit_m);
   const int64_t width = std::min(2 * column.size * sizes.panel_n, orvo::round_up(c.cols, kernels.map.unit_n));
 
-  std::atomic_ref<int32_t> failed(*info.fail_flag);
+  std::atomic_ref<int32_t> failed = own.failed();
   const auto allocate = [&](orvo_blas_gemm_buffers<T>& shared, int32_t kind) {
     shared = sizes;
     shared.panel_kind = kind;
@@ -126,7 +119,7 @@ template <class T>
 void omp_parallel_ksplit(level3_call<T>& own) {
   using traits = level3_traits<T>;
   const auto& [params, a, b, c, info, kernels] = own;
-  const thread_group team = row_group(info);
+  const thread_group team = orvo::first_group(info);
 
   // Thread t has block (i, j) of C and one layer of the depth.
   const int64_t blocks = info.grid_rows * info.grid_cols, layers = info.grid_depth;
@@ -138,7 +131,7 @@ void omp_parallel_ksplit(level3_call<T>& own) {
   layered_product<T> product{own, layers, orvo::round_up(c.rows, traits::partial_ld_unit) + traits::partial_ld_extra};
   if (layers == 1) return product.multiply(rows, columns, depth, 0);
 
-  void*& memory = static_cast<orvo_blas_gemm_buffers<T>*>(info.group_slot)->memory;
+  void*& memory = own.group_panels().memory;
   if (team.member == 0) memory = orvo_serv_allocate(product.partial_size() * sizeof(T), 4096);
   team.barrier();
   product.partial = static_cast<T*>(memory);

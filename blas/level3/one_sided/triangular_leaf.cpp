@@ -34,10 +34,10 @@ void multiply_together(const triangular_call<T>& own, const orvo::thread_group& 
 
 template <class T>
 void omp_leaf_worker(triangular_call<T> own) {
-  const orvo::thread_group team{own.info.group_cell, own.info.thread_id, own.info.num_threads};
-  auto& shared = *static_cast<orvo_blas_gemm_buffers<T>*>(own.info.group_slot);
+  const orvo::thread_group team = orvo::first_group(own.info);
+  auto& shared = own.group_panels();
   orvo_blas_gemm_buffers<T> mine;
-  std::atomic_ref<int32_t> failed(*own.info.fail_flag);
+  std::atomic_ref<int32_t> failed = own.failed();
   const auto allocate = [&](orvo_blas_gemm_buffers<T>& buffers, int32_t kind) {
     orvo_blas_gemm_initialize_buffers(own.a, own.b, own.kernels.map, buffers);
     buffers.panel_kind = kind;

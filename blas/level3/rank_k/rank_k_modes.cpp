@@ -16,11 +16,6 @@ bool is_upper(const level3_call<T>& own) {
   return !(own.c.kind & kind_lower);
 }
 
-template <class T>
-thread_group team_of(const level3_call<T>& own) {
-  return {own.info.group_cell, own.info.thread_id, own.info.num_threads};
-}
-
 /// Runs step(call) for each product of the update, of which syr2k and her2k have two: A B, then B A with the operands
 /// exchanged. The kernel adds both at once in squares on the diagonal, and so the second call leaves them out.
 template <class T, class Step>
@@ -71,7 +66,7 @@ void rank_k_triangle_split(const level3_call<T>& own) {
 /// C = alpha A B + beta C from packed blocks of A, in turns of all threads
 template <class T>
 static void multiply_packed(level3_call<T> own, const orvo_blas_gemm_buffers<T>& shared) {
-  const thread_group team = team_of(own);
+  const thread_group team = orvo::first_group(own.info);
   const auto a = own.a, b = own.b;
   const int64_t n = own.c.rows;
   orvo_blas_gemm_buffers<T> packed = shared;  // a view of the block that only this thread changes
@@ -92,8 +87,8 @@ static void multiply_packed(level3_call<T> own, const orvo_blas_gemm_buffers<T>&
 
 template <class T>
 void rank_k_shared_pack(const level3_call<T>& own) {
-  const thread_group team = team_of(own);
-  auto& shared = *static_cast<orvo_blas_gemm_buffers<T>*>(own.info.group_slot);
+  const thread_group team = orvo::first_group(own.info);
+  auto& shared = own.group_panels();
   if (team.member == 0) {
     orvo_blas_gemm_initialize_buffers(own.a, own.b, own.kernels.map, shared);
     shared.panel_m = std::min(own.c.rows, shared.panel_m * level3_traits<T>::update_shared_panels);
@@ -109,10 +104,10 @@ void rank_k_shared_pack(const level3_call<T>& own) {
 
 template <class T>
 void rank_k_split_k(const level3_call<T>& own) {
-  const thread_group team = team_of(own);
+  const thread_group team = orvo::first_group(own.info);
   const int64_t n = own.c.rows;
   layered_product<T> product{own, team.size, n};
-  void*& memory = static_cast<orvo_blas_gemm_buffers<T>*>(own.info.group_slot)->memory;
+  void*& memory = own.group_panels().memory;
   if (team.member == 0) memory = orvo_serv_allocate(product.partial_size() * sizeof(T), 128);
   team.barrier();
   product.partial = static_cast<T*>(memory);
