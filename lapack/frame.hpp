@@ -6,6 +6,7 @@
 //   lapack_region(threads, [&](int64_t thread, int64_t team) { ... });
 #pragma once
 
+#include "core/blas/level1.hpp"
 #include "core/blas/refused.hpp"
 #include "core/lapack/basics.hpp"
 #include "core/lapack/tuning.hpp"
@@ -44,6 +45,12 @@ void lapack_dynamic_loop(int64_t threads, int64_t count, Body&& body) {
         body(i, thread);
     }
   });
+}
+
+/// y += the partial vectors that threads have left, `stride` elements apart, in their order
+template <class T>
+void add_partial_vectors(int64_t n, int64_t count, const T* partials, int64_t stride, T* y) {
+  for (int64_t k = 0; k < count; ++k) orvo_blas_xaxpy(n, T(1), partials + k * stride, 1, y, 1);
 }
 
 }  // namespace orvo

@@ -1,7 +1,6 @@
 // A panel of the reduction to bidiagonal form. The calling thread makes the reflectors, and two regions a step make the
 // columns of Y and X. In both the threads divide the columns of A: for Y each gets its own elements of the result, for
 // X a partial vector, and these are added in the order of the threads.
-#include "core/blas/level1.hpp"
 #include "core/lapack/reduction/bidiagonal.hpp"
 #include "lapack/frame.hpp"
 
@@ -27,10 +26,10 @@ T* partial_vector(const bidiagonal_panel<T>& panel, int64_t i, T* partials, int6
   return k == parts - 1 ? panel.x.at(0, i) : partials + k * panel.a.rows;
 }
 
+/// Adds `count` of the others to some rows of it.
 template <class T>
-void add_partial_vectors(const bidiagonal_panel<T>& panel, int64_t i, range rows, const T* partials, int64_t count) {
-  for (int64_t k = 0; k < count; ++k)
-    orvo_blas_xaxpy(rows.size(), T(1), partials + k * panel.a.rows + rows.first, 1, panel.x.at(rows.first, i), 1);
+void add_to_x(const bidiagonal_panel<T>& panel, int64_t i, range rows, const T* partials, int64_t count) {
+  add_partial_vectors(rows.size(), count, partials + rows.first, panel.a.rows, panel.x.at(rows.first, i));
 }
 
 // In both schemes form_y also brings the working row up to date if the row's reflector comes next, and form_x stores
@@ -76,7 +75,7 @@ struct copy_scheme {
       run_sections(thread, team, [&](int64_t s) { panel.section_for_x(i, s); });
       team_barrier(team);
       const range rows = moved_to(i + 1, split_remainder_first(m - i - 1, team, thread));
-      add_partial_vectors(panel, i, rows, partials, std::min(columns.size(), team - 1));
+      add_to_x(panel, i, rows, partials, std::min(columns.size(), team - 1));
       panel.finish_x(i, rows);
       if (!panel.upper()) panel.update_column(i, rows);
     });
@@ -125,7 +124,7 @@ struct in_place_scheme {
           panel.multiply_for_x(i, part, T(0), partial_vector(panel, i, partials, k, parts));
         },
         [&](int64_t s) { panel.section_for_x(i, s); });
-    if (columns.size() >= parts) add_partial_vectors(panel, i, rows, partials, parts - 1);  // else the last part is all
+    if (columns.size() >= parts) add_to_x(panel, i, rows, partials, parts - 1);  // else the last part is all
     panel.finish_x(i, rows);
     panel.store_row(i, columns);
     if (!panel.upper()) panel.update_column(i, rows);

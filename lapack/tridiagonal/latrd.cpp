@@ -41,7 +41,7 @@ void orvo::reduce_panel(stored_triangle<T> a, const tridiagonal_panel<T>& panel,
     if (shared && a.upper) std::swap(of_v, of_w);
     constexpr int64_t tasks = 3;
     const auto run_tasks = [&](range own, int64_t team) {
-      if (own.holds(0)) add_partial_vectors(step.active.size(), team, slots, a.n, y);
+      if (own.holds(0)) add_partial_vectors(step.active.size(), team - 1, slots + a.n, a.n, y);
       if (own.holds(1)) panel.project(k, panel.w, of_w);
       if (own.holds(2)) panel.project(k, panel.v, of_v);
     };

@@ -55,7 +55,7 @@ void orvo_lapack_sytd3(stored_triangle<T> a, real_of<T>* d, real_of<T>* e, T* ta
     if (factor == T(0)) continue;
     T* y = w + step.active.first;
     std::copy_n(slots.data(), m, y);
-    add_partial_vectors(m, threads, slots.data(), n, y);
+    add_partial_vectors(m, threads - 1, slots.data() + n, n, y);
     complete_w(m, factor, v, y);
     pending = column;
   }

@@ -1,7 +1,6 @@
 // What the reductions to tridiagonal form in full and packed storage call of each other.
 #pragma once
 
-#include "core/blas/level1.hpp"
 #include "core/lapack/reduction/tridiagonal.hpp"
 
 namespace orvo {
@@ -22,12 +21,6 @@ void restore_tridiagonal(stored_triangle<T> a, range steps, real_of<T>* d, const
     *a.at(step.unit, step.column) = e[step.index];
     d[step.column] = std::real(*a.at(step.column, step.column));
   }
-}
-
-/// y += the partial vectors of threads 1 .. team - 1, in this order; that of thread t is at slots + t stride.
-template <class T>
-void add_partial_vectors(int64_t n, int64_t team, const T* slots, int64_t stride, T* y) {
-  for (int64_t t = 1; t < team; ++t) orvo_blas_xaxpy(n, T(1), slots + t * stride, 1, y, 1);
 }
 
 }  // namespace orvo
