@@ -145,30 +145,12 @@ void orvo_spblas_orvo_bsrsm(const char* transa, const I* m, const I* n, const I*
       dense_matrix(c, *ldc, layout_of(base)), *n);
 }
 
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_bsrgemv(Arguments... arguments) {
-  gemv<T, I>(1, arguments...);
-}
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_cspblas_bsrgemv(Arguments... arguments) {
-  gemv<T, I>(0, arguments...);
-}
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_bsrsymv(Arguments... arguments) {
-  symv<T, I>(1, arguments...);
-}
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_cspblas_bsrsymv(Arguments... arguments) {
-  symv<T, I>(0, arguments...);
-}
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_bsrtrsv(Arguments... arguments) {
-  trsv<T, I>(1, arguments...);
-}
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_cspblas_bsrtrsv(Arguments... arguments) {
-  trsv<T, I>(0, arguments...);
-}
+ORVO_SPBLAS_ENTRY(bsrgemv, gemv, 1)
+ORVO_SPBLAS_ENTRY(cspblas_bsrgemv, gemv, 0)
+ORVO_SPBLAS_ENTRY(bsrsymv, symv, 1)
+ORVO_SPBLAS_ENTRY(cspblas_bsrsymv, symv, 0)
+ORVO_SPBLAS_ENTRY(bsrtrsv, trsv, 1)
+ORVO_SPBLAS_ENTRY(cspblas_bsrtrsv, trsv, 0)
 
 ORVO_SPBLAS_BSR_PRODUCTS(ORVO_SPBLAS_EXPORT_FORM)
 ORVO_SPBLAS_BSR_SOLVES(ORVO_SPBLAS_EXPORT_FORM)

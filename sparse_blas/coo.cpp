@@ -308,31 +308,12 @@ void orvo_spblas_orvo_coosm(const char* transa, const I* m, const I* n, const T*
                                   dense_matrix(b, *ldb, layout_of(base)), dense_matrix(c, *ldc, layout_of(base)), *n);
 }
 
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_coogemv(Arguments... arguments) {
-  gemv<T, I>(1, arguments...);
-}
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_cspblas_coogemv(Arguments... arguments) {
-  gemv<T, I>(0, arguments...);
-}
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_coosymv(Arguments... arguments) {
-  symv<T, I>(1, arguments...);
-}
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_cspblas_coosymv(Arguments... arguments) {
-  symv<T, I>(0, arguments...);
-}
-
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_cootrsv(Arguments... arguments) {
-  trsv<T, I>(1, arguments...);
-}
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_cspblas_cootrsv(Arguments... arguments) {
-  trsv<T, I>(0, arguments...);
-}
+ORVO_SPBLAS_ENTRY(coogemv, gemv, 1)
+ORVO_SPBLAS_ENTRY(cspblas_coogemv, gemv, 0)
+ORVO_SPBLAS_ENTRY(coosymv, symv, 1)
+ORVO_SPBLAS_ENTRY(cspblas_coosymv, symv, 0)
+ORVO_SPBLAS_ENTRY(cootrsv, trsv, 1)
+ORVO_SPBLAS_ENTRY(cspblas_cootrsv, trsv, 0)
 
 ORVO_SPBLAS_COO_PRODUCTS(ORVO_SPBLAS_EXPORT_FORM)
 ORVO_SPBLAS_COO_SOLVES(ORVO_SPBLAS_EXPORT_FORM)

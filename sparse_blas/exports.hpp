@@ -4,6 +4,14 @@
 
 #include "orvo/spblas.h"
 
+/// The template of an exported routine that only hands its arguments on:
+///   ORVO_SPBLAS_ENTRY(csrgemv, gemv, 1)    orvo_spblas_orvo_csrgemv<T, I>(...) is gemv<T, I>(1, ...)
+#define ORVO_SPBLAS_ENTRY(entry, function, first)         \
+  template <class T, class I, class... Arguments>         \
+  void orvo_spblas_orvo_##entry(Arguments... arguments) { \
+    function<T, I>(first, arguments...);                  \
+  }
+
 #define ORVO_SPBLAS_EXPORT(exported, entry, list, T, I)                   \
   extern "C" ORVO_API void exported(ORVO_SPBLAS_PARAMETERS(list, T, I)) { \
     orvo_spblas_orvo_##entry<T, I>(ORVO_SPBLAS_NAMES(list));              \

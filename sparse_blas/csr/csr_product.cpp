@@ -90,38 +90,14 @@ void symv(I base, const char* uplo, const I* m, const T* a, const I* ia, const I
 
 // The routines by the names behind which they are exported; each takes the arguments of its form.
 
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_csrmv(Arguments... arguments) {
-  mv<T, I>(false, arguments...);
-}
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_cscmv(Arguments... arguments) {
-  mv<T, I>(true, arguments...);
-}
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_csrmm(Arguments... arguments) {
-  mm<T, I>(false, arguments...);
-}
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_cscmm(Arguments... arguments) {
-  mm<T, I>(true, arguments...);
-}
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_csrgemv(Arguments... arguments) {
-  gemv<T, I>(1, arguments...);
-}
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_cspblas_csrgemv(Arguments... arguments) {
-  gemv<T, I>(0, arguments...);
-}
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_csrsymv(Arguments... arguments) {
-  symv<T, I>(1, arguments...);
-}
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_cspblas_csrsymv(Arguments... arguments) {
-  symv<T, I>(0, arguments...);
-}
+ORVO_SPBLAS_ENTRY(csrmv, mv, false)
+ORVO_SPBLAS_ENTRY(cscmv, mv, true)
+ORVO_SPBLAS_ENTRY(csrmm, mm, false)
+ORVO_SPBLAS_ENTRY(cscmm, mm, true)
+ORVO_SPBLAS_ENTRY(csrgemv, gemv, 1)
+ORVO_SPBLAS_ENTRY(cspblas_csrgemv, gemv, 0)
+ORVO_SPBLAS_ENTRY(csrsymv, symv, 1)
+ORVO_SPBLAS_ENTRY(cspblas_csrsymv, symv, 0)
 
 ORVO_SPBLAS_CSR_PRODUCTS(ORVO_SPBLAS_EXPORT_FORM)
 

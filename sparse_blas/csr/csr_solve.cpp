@@ -52,30 +52,12 @@ void trsv(I base, const char* uplo, const char* transa, const char* diag, const 
 
 // The routines by the names behind which they are exported; each takes the arguments of its form.
 
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_csrsv(Arguments... arguments) {
-  sv<T, I>(false, arguments...);
-}
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_cscsv(Arguments... arguments) {
-  sv<T, I>(true, arguments...);
-}
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_csrsm(Arguments... arguments) {
-  sm<T, I>(false, arguments...);
-}
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_cscsm(Arguments... arguments) {
-  sm<T, I>(true, arguments...);
-}
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_csrtrsv(Arguments... arguments) {
-  trsv<T, I>(1, arguments...);
-}
-template <class T, class I, class... Arguments>
-void orvo_spblas_orvo_cspblas_csrtrsv(Arguments... arguments) {
-  trsv<T, I>(0, arguments...);
-}
+ORVO_SPBLAS_ENTRY(csrsv, sv, false)
+ORVO_SPBLAS_ENTRY(cscsv, sv, true)
+ORVO_SPBLAS_ENTRY(csrsm, sm, false)
+ORVO_SPBLAS_ENTRY(cscsm, sm, true)
+ORVO_SPBLAS_ENTRY(csrtrsv, trsv, 1)
+ORVO_SPBLAS_ENTRY(cspblas_csrtrsv, trsv, 0)
 
 ORVO_SPBLAS_CSR_SOLVES(ORVO_SPBLAS_EXPORT_FORM)
 

@@ -3,6 +3,7 @@
 #include "blas/level3/offload/offer.hpp"
 #include "core/blas/gemm/gemmger.hpp"
 #include "core/blas/refused.hpp"
+#include "core/serv/processor_codes.hpp"
 #include "orvo/serv.h"
 
 template <class T>
@@ -34,11 +35,15 @@ void triangular_host(const triangular_operation<T>& operation, char side, char u
     return operation.sequential(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
   auto triangle = orvo_blas_describe(a, order, order, lda, transa);
   triangle.kind |= orvo_blas_triangle_kind(uplo) | orvo_blas_diag_kind(diag);
-  operation.driver({{{{operation.op, &side, &uplo, &diag, &transa, nullptr, alpha, T(1)},
-                      triangle,
-                      orvo_blas_describe(b, m, n, ldb, 'N'),
-                      {},
-                      threads}}});
+  const triangular_call<T> call{{{{operation.op, &side, &uplo, &diag, &transa, nullptr, alpha, T(1)},
+                                  triangle,
+                                  orvo_blas_describe(b, m, n, ldb, 'N'),
+                                  {},
+                                  threads}}};
+  if (call.info.cpu_code == cpu_many_core)
+    operation.iterative(call);
+  else
+    operation.recursive(call);
 }
 
 template <class T>

@@ -57,8 +57,10 @@ template <class T>
 struct triangular_operation {
   blas_op op;
   triangular_function<T>* sequential;
-  triangular_function<T>* older;                   // for a core without records
-  void (*driver)(const triangular_call<T>& call);  // for at least two threads
+  triangular_function<T>* older;  // for a core without records
+  // for many threads: block after block along the diagonal, on many-core processors, or by halves, on all others
+  void (*iterative)(const triangular_call<T>& call);
+  void (*recursive)(const triangular_call<T>& call);
 };
 
 /// The operation without cards: decides between one thread and the drivers.

@@ -3,7 +3,6 @@
 #include "blas/level3/level3.hpp"
 #include "blas/level3/one_sided/triangular.hpp"
 #include "core/blas/level3.hpp"
-#include "core/serv/processor_codes.hpp"
 #include "orvo/blas.h"
 
 /// Block after block along the diagonal, in the order in which every block of B has been handed on before it changes
@@ -25,15 +24,8 @@ static void omp_driver_recursive(const triangular_call<T>& call) {
 }
 
 template <class T>
-static void omp_driver(const triangular_call<T>& call) {
-  if (call.info.cpu_code == cpu_many_core)
-    omp_driver_iterative(call);
-  else
-    omp_driver_recursive(call);
-}
-
-template <class T>
-static constexpr triangular_operation<T> trmm{blas_op::trmm, orvo_blas_xtrmm, orvo_blas_trmm_omp_driver_v1, omp_driver};
+static constexpr triangular_operation<T> trmm{blas_op::trmm, orvo_blas_xtrmm, orvo_blas_trmm_omp_driver_v1,
+                                              omp_driver_iterative, omp_driver_recursive};
 
 template <class T>
 void orvo_blas_trmm_host(char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha, const T* a,

@@ -3,7 +3,6 @@
 #include "blas/level3/level3.hpp"
 #include "blas/level3/one_sided/triangular.hpp"
 #include "core/blas/level3.hpp"
-#include "core/serv/processor_codes.hpp"
 #include "orvo/blas.h"
 
 /// B(rest) = alpha B(rest) - op(A)(rest, r) X(r), after which alpha has been applied to all of B
@@ -16,7 +15,8 @@ static void subtract(triangular_call<T>& call, orvo::range rest, orvo::range r) 
 
 /// Substitution by blocks along the diagonal
 template <class T>
-static void omp_driver_iterative(triangular_call<T> call) {
+static void omp_driver_iterative(const triangular_call<T>& whole) {
+  triangular_call<T> call = whole;
   call.walk(call.forward, [&](orvo::range r) {
     omp_driver_v2_leaf(call.diagonal_block(r));
     subtract(call, call.reached_from(r), r);
@@ -24,8 +24,9 @@ static void omp_driver_iterative(triangular_call<T> call) {
 }
 
 template <class T>
-static void omp_driver_recursive(triangular_call<T> call) {
-  if (!call.worth_halving()) return omp_driver_v2_leaf(call);
+static void omp_driver_recursive(const triangular_call<T>& whole) {
+  if (!whole.worth_halving()) return omp_driver_v2_leaf(whole);
+  triangular_call<T> call = whole;
   const auto [from, to] = call.halves();
   omp_driver_recursive(call.diagonal_block(from));
   subtract(call, to, from);
@@ -33,18 +34,11 @@ static void omp_driver_recursive(triangular_call<T> call) {
 }
 
 template <class T>
-static void omp_driver(const triangular_call<T>& call) {
-  if (call.info.cpu_code == cpu_many_core)
-    omp_driver_iterative(call);
-  else
-    omp_driver_recursive(call);
-}
-
-template <class T>
 void orvo_blas_trsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha, const T* a,
                     int64_t lda, T* b, int64_t ldb) {
-  triangular_entry<T>({blas_op::trsm, orvo_blas_xtrsm, orvo_blas_trsm_omp_driver_v1, omp_driver}, side, uplo, transa,
-                      diag, m, n, alpha, a, lda, b, ldb);
+  triangular_entry<T>(
+      {blas_op::trsm, orvo_blas_xtrsm, orvo_blas_trsm_omp_driver_v1, omp_driver_iterative, omp_driver_recursive}, side,
+      uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
 }
 
 #define EXPORT(p, T)                                                                                                   \
