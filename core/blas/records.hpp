@@ -209,7 +209,8 @@ static_assert(sizeof(orvo_blas_thread_info) == 336 && offsetof(orvo_blas_thread_
               offsetof(orvo_blas_thread_info, shared_word) == 144 && offsetof(orvo_blas_thread_info, block_m) == 192 &&
               offsetof(orvo_blas_thread_info, fail_flag) == 312 && offsetof(orvo_blas_thread_info, compute) == 328);
 
-// --- what the core tells about its kernels
+// --- what the core tells about its kernels: covers over the sequential routines of core/blas/level3.hpp, which
+// core/blas/gemm/gemm_services.cpp chooses by the operation
 
 struct orvo_blas_kernel_map {
   int64_t reserved[2];

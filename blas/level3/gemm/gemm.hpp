@@ -4,6 +4,9 @@
 //     orvo_blas_gemm_host     one row, one column or depth 1: vector routines; else one of two generations:
 //       gemm_omp_driver_v2    region, plan, narrowed operands, and one of the compute modes below on each thread
 //       gemm_omp_driver_v1    the older generation, on plain slices
+//
+// Most products run in direct mode (gemm.cpp): every thread hands its part of C to the core's sequential
+// orvo_blas_xgemm, which packs blocks and multiplies them (core/blas/gemm/gemm_blocked.cpp, and kernel/tile.hpp there).
 #pragma once
 
 #include "blas/level2/level2.hpp"  // one row, one column, depth 1

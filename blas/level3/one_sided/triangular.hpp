@@ -1,5 +1,11 @@
-// What the triangular multiply and the triangular solve have in common: the entry, and the leaf, which runs one
-// triangle on a team.
+// What the triangular multiply and the triangular solve have in common. trmm.cpp and trsm.cpp have only the order in
+// which each goes through the blocks of A.
+//
+//   triangular_entry          offers the call to coprocessor cards
+//     triangular_host         one thread, the older generation, or the operation's own driver:
+//       omp_driver_recursive  general products between the halves of A, down to triangles for
+//         omp_driver_v2_leaf  the team, each thread with some right-hand sides: the core's sequential routine on them
+//                             (core/blas/triangular.cpp)
 #pragma once
 
 #include <utility>
