@@ -24,7 +24,7 @@ inline constexpr int64_t block_size = 1, least_block_size = 2, crossover = 3;
 inline constexpr int64_t threads = 7, leaf_size = 9;
 inline constexpr int64_t panel_weight = 12;  // what a panel costs its thread, in 32nds of the panel's update
 inline constexpr int64_t look_ahead = 17, widest_run = 18;  // of a panel graph
-inline constexpr int64_t may_thread = 19;                   // 0 keeps the call on one thread
+inline constexpr int64_t shares_work = 19;                  // 0 leaves more to the calling thread, or all
 inline constexpr int64_t team_size = 20;
 }  // namespace ispec
 

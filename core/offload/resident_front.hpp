@@ -32,7 +32,9 @@ struct resident_front {
   constexpr int64_t padded_order() const { return round_up(n, 240); }
   constexpr int64_t ld(int64_t p) const { return padded_order() - p * nb; }
   /// The elements before panel p, all panels counted with nb columns. For n = 241, nb = 240: 0, 240 * 480, 240 * 720
-  constexpr int64_t offset(int64_t p) const { return nb * (p * padded_order() - nb * (p * (p - 1) / 2)); }
+  constexpr int64_t offset(int64_t p) const { return offset(p, padded_order()); }
+  /// The same if the first panel had so many rows
+  constexpr int64_t offset(int64_t p, int64_t rows) const { return nb * (p * rows - nb * (p * (p - 1) / 2)); }
 
   static constexpr int64_t arrived = 1;
   static constexpr int64_t block_ready(int64_t p) { return p; }

@@ -53,7 +53,7 @@ void orvo_lapack_laset(char uplo, int64_t m, int64_t n, T alpha, T beta, T* a, i
   const auto answer = [&](int64_t question) {
     return orvo_lapack_ilaenv(question, routine_name<T>("LASET"), {&uplo, 1}, m, n, threads, -1);
   };
-  if (threads == 1 || answer(ispec::may_thread) == 0 || answer(ispec::crossover) > n)
+  if (threads == 1 || answer(ispec::shares_work) == 0 || answer(ispec::crossover) > n)
     return orvo_lapack_xlaset(uplo, m, n, alpha, beta, a, lda);
 
   on_all_columns(threads, uplo, m, n, false,

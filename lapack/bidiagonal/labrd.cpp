@@ -8,9 +8,6 @@ using namespace orvo;
 
 namespace {
 
-/// The question for the scheme of complex data: 0 works on the rows in place.
-constexpr int64_t copies_rows = 19;
-
 constexpr range moved_to(int64_t first, range r) { return {first + r.first, first + r.last}; }
 
 /// Runs the two small products of a step on the first two threads.
@@ -172,7 +169,8 @@ void orvo_lapack_labrd(int64_t m, int64_t n, int64_t nb, T* a, int64_t lda, real
   T* row = partials + (threads - 1) * m;
   const bidiagonal_panel<T> panel{{a, m, n, lda}, {x, m, nb, ldx}, {y, n, nb, ldy}, d, e, tauq, taup, row, 1, row + n};
   if constexpr (is_complex<T>)
-    if (tuned<T>(copies_rows, "LABRD", m, n) == 0) return reduce_panel(panel, in_place_scheme<T>{threads, partials});
+    if (tuned<T>(ispec::shares_work, "LABRD", m, n) == 0)
+      return reduce_panel(panel, in_place_scheme<T>{threads, partials});
   const int64_t nbc = std::clamp<int64_t>(tuned<T>(ispec::block_size, "LABRD", m, n, threads), 1, n);
   reduce_panel(panel, copy_scheme<T>{threads, nbc, partials});
 }

@@ -9,9 +9,6 @@ using namespace orvo;
 
 namespace {
 
-/// The question for the scheme: with 0 the calling thread does all that follows the product.
-constexpr int64_t shares_tasks = 19;
-
 /// y = the share of one thread in A v
 template <class T>
 void orvo_lapack_latrd_compute_w(stored_triangle<T> active, const T* v, T* y, int64_t thread, int64_t team) {
@@ -26,7 +23,9 @@ template <class T>
 void orvo::reduce_panel(stored_triangle<T> a, const tridiagonal_panel<T>& panel, real_of<T>* e, T* tau, int64_t threads,
                         T* slots) {
   const char uplo = a.uplo();
-  const bool shared = orvo_lapack_ilaenv(shares_tasks, routine_name<T>("LATRD"), {&uplo, 1}, a.n, threads, -1, -1) != 0;
+  // Otherwise the calling thread does all that follows the product.
+  const bool shared =
+      orvo_lapack_ilaenv(ispec::shares_work, routine_name<T>("LATRD"), {&uplo, 1}, a.n, threads, -1, -1) != 0;
   for (int64_t k = 0; k < panel.v.cols; ++k) {
     const column_step step = panel.step(k);
     panel.update_column(k, slots);

@@ -9,8 +9,6 @@ namespace {
 /// Below this order a product with the matrix is too short for a region of its own.
 constexpr int64_t least_threaded_order = 400;
 constexpr int64_t unblocked_order = 128;
-/// The question for the scheme of a panel; 0 chooses the one that leaves more to the calling thread.
-constexpr int64_t scheme = 19;
 
 /// Without an order, the crossover is the least order that takes threads. Panels are narrow, since the calling thread's
 /// share of a step grows with their width.
@@ -25,7 +23,7 @@ const tuning_row sytrd_row("SYTRD", sytrd_answer);
 /// The crossover is an upper limit: the largest order that takes threads.
 tuning_answer latrd_answer(const tuning_query& q) {
   if (q.ispec == ispec::crossover) return q.n1 < least_threaded_order ? 0 : std::numeric_limits<int64_t>::max();
-  if (q.ispec == scheme) return 1;
+  if (q.ispec == ispec::shares_work) return 1;
   return std::nullopt;
 }
 const tuning_row latrd_row("LATRD", latrd_answer);
@@ -46,7 +44,7 @@ const tuning_row sptrd_row("SPTRD", sptrd_answer);
 tuning_answer labrd_answer(const tuning_query& q) {
   if (q.ispec == ispec::crossover) return 200;
   if (q.ispec == ispec::block_size) return 64;
-  if (q.ispec == scheme) return 1;
+  if (q.ispec == ispec::shares_work) return 1;
   return std::nullopt;
 }
 const tuning_row labrd_row("LABRD", labrd_answer);

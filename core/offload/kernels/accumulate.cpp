@@ -8,7 +8,7 @@ namespace {
 
 /// update(rows, F, S) for each panel, both from that panel's diagonal down
 template <class T, class Update>
-bool for_each_panel(const soft_card& card, const orvo_lapack_ao_accumulate_args<T>& p, const card_address* buffers,
+bool for_each_panel(const soft_card& card, const hybrid_accumulate_args<T>& p, const card_address* buffers,
                     Update&& update) {
   const T* const factor = card.block<T>(buffers[0], p.rows, p.nb, p.factor_ld);
   const int64_t* const firsts = card.block<int64_t>(buffers[2], p.started, 1, p.started);
@@ -29,7 +29,7 @@ bool for_each_panel(const soft_card& card, const orvo_lapack_ao_accumulate_args<
 }
 
 template <class T>
-bool potrf(soft_card& card, const orvo_lapack_ao_accumulate_args<T>& p, const card_address* buffers) {
+bool potrf(soft_card& card, const hybrid_accumulate_args<T>& p, const card_address* buffers) {
   return for_each_panel(card, p, buffers, [&](int64_t rows, const T* f, T* sum) {
     orvo_blas_xgemm('N', 'C', rows, p.nb, p.nb, T(-1), f, p.factor_ld, f, p.factor_ld, p.beta, sum, p.sum_ld);
   });
@@ -37,7 +37,7 @@ bool potrf(soft_card& card, const orvo_lapack_ao_accumulate_args<T>& p, const ca
 
 /// A complex front is symmetric: nothing is conjugated.
 template <class T>
-bool spffrt(soft_card& card, const orvo_lapack_ao_accumulate_args<T>& p, const card_address* buffers) {
+bool spffrt(soft_card& card, const hybrid_accumulate_args<T>& p, const card_address* buffers) {
   const T* const d = card.block<T>(buffers[4], p.nb, 1, p.nb);
   T* const gd = card.block<T>(buffers[5], p.nb, p.nb, p.nb);
   if (!d || !gd) return false;
@@ -48,9 +48,9 @@ bool spffrt(soft_card& card, const orvo_lapack_ao_accumulate_args<T>& p, const c
   });
 }
 
-#define KERNELS(p, T)                                                             \
-  make_kernel<orvo_lapack_ao_accumulate_args<T>, potrf<T>, 4>(#p "potrf_worker"), \
-      make_kernel<orvo_lapack_ao_accumulate_args<T>, spffrt<T>, 6>(#p "spffrt_worker"),
+#define KERNELS(p, T)                                                     \
+  make_kernel<hybrid_accumulate_args<T>, potrf<T>, 4>(#p "potrf_worker"), \
+      make_kernel<hybrid_accumulate_args<T>, spffrt<T>, 6>(#p "spffrt_worker"),
 constexpr card_kernel kernels[] = {ORVO_FOR_EACH_PRECISION(KERNELS)};
 
 }  // namespace

@@ -14,7 +14,7 @@ matrix_view<T> view(const soft_card& card, card_address address, int64_t rows, i
 }
 
 template <class T>
-bool getrf(soft_card& card, const orvo_lapack_ao_getrf_args& p, const card_address* buffers) {
+bool getrf(soft_card& card, const hybrid_getrf_args& p, const card_address* buffers) {
   const auto columns = view<T>(card, buffers[0], p.swap.rows, p.swap.columns, p.swap.ld);
   const int64_t* const ipiv = card.block<int64_t>(buffers[1], p.swap.pivots, 1, p.swap.pivots);
   const auto triangle = view<T>(card, buffers[2], p.solve.rows, p.solve.rows, p.solve.ldl);
@@ -34,7 +34,7 @@ bool getrf(soft_card& card, const orvo_lapack_ao_getrf_args& p, const card_addre
 }
 
 template <class T>
-bool larfb(soft_card& card, const orvo_lapack_ao_larfb_args& p, const card_address* buffers) {
+bool larfb(soft_card& card, const hybrid_larfb_args& p, const card_address* buffers) {
   const T* const v = card.block<T>(buffers[0], p.m, p.k, p.ldv);
   const T* const t = card.block<T>(buffers[1], p.k, p.k, p.ldt);
   T* const c = card.block<T>(buffers[2], p.m, p.n, p.ldc);
@@ -44,9 +44,9 @@ bool larfb(soft_card& card, const orvo_lapack_ao_larfb_args& p, const card_addre
   return true;
 }
 
-#define KERNELS(p, T)                                                                    \
-  make_kernel<orvo_lapack_ao_getrf_args, getrf<T>, 7>("orvo_lapack_" #p "getrf_worker"), \
-      make_kernel<orvo_lapack_ao_larfb_args, larfb<T>, 4>("orvo_lapack_" #p "larfb_worker"),
+#define KERNELS(p, T)                                                            \
+  make_kernel<hybrid_getrf_args, getrf<T>, 7>("orvo_lapack_" #p "getrf_worker"), \
+      make_kernel<hybrid_larfb_args, larfb<T>, 4>("orvo_lapack_" #p "larfb_worker"),
 constexpr card_kernel kernels[] = {ORVO_FOR_EACH_PRECISION(KERNELS)};
 
 }  // namespace

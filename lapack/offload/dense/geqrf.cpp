@@ -62,13 +62,13 @@ class hybrid_qr : public column_policy<T> {
 
   bool launch(const hybrid_card& card, int64_t step, int64_t slot) const {
     const int64_t nb = grid_.nb, top = step * nb;
-    const orvo_lapack_ao_larfb_args arguments{.m = a_.rows - top,
-                                              .n = nb * card.panels_held(),
-                                              .k = nb,
-                                              .ldv = layout_.ld,
-                                              .ldt = nb,
-                                              .ldc = layout_.ld,
-                                              .ldwork = padded<T>(layout_.ld)};
+    const hybrid_larfb_args arguments{.m = a_.rows - top,
+                                      .n = nb * card.panels_held(),
+                                      .k = nb,
+                                      .ldv = layout_.ld,
+                                      .ldt = nb,
+                                      .ldc = layout_.ld,
+                                      .ldwork = padded<T>(layout_.ld)};
     return launch_kernel<T>(card.id, "orvo_lapack_", "larfb_worker", arguments,
                             {layout_.slot(card, slot, top), t_on(card, step), layout_.held(card, 0, top),
                              layout_.behind_panels(card) + layout_.bytes(t_area())});
@@ -102,11 +102,11 @@ class hybrid_qr : public column_policy<T> {
 template <class T>
 int64_t on_cards(const hybrid_question<T>& question, matrix_view<T> a, T* tau, T* work, int64_t lwork) {
   const panel_grid grid{std::min(a.rows, a.cols), question.panel_width()};
-  if (grid.nb >= grid.order) return ao_undivided;
+  if (grid.nb >= grid.order) return hybrid_undivided;
   work_buffer<T> own;
   if (const int64_t needed = squares_needed(grid, question.threads); lwork < needed) {
     own = work_buffer<T>(needed);
-    if (!own) return ao_undivided;
+    if (!own) return hybrid_undivided;
   }
   hybrid_qr<T> qr(a, grid.nb, tau, own ? own.data() : work);
   const int64_t status = hybrid_frame<T>(question).run(qr).dense_status();
@@ -150,7 +150,7 @@ int64_t orvo_lapack_ao_geqrf_hao(int64_t m, int64_t n, T* a, int64_t lda, T* tau
   int64_t status = answered_query;
   if (lwork != work_query) {
     status = on_cards(question, {a, m, n, lda}, tau, work, lwork);
-    if (status == ao_undivided) status = on_host<T>({a, m, n, lda}, tau, work, lwork, info);
+    if (status == hybrid_undivided) status = on_host<T>({a, m, n, lda}, tau, work, lwork, info);
   }
   tell_size((question.panel_width() * (question.threads + 1) + 4) * n + 1);
   return status;

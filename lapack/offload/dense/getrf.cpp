@@ -43,7 +43,7 @@ class hybrid_lu : public column_policy<T> {
   bool launch(const hybrid_card& card, int64_t step, int64_t slot) const {
     const int64_t nb = grid_.nb, ld = layout_.ld, columns = nb * card.panels_held();
     const auto [top, below] = grid_.columns(step);
-    const orvo_lapack_ao_getrf_args arguments{
+    const hybrid_getrf_args arguments{
         .update = {.columns = columns, .rows = a_.rows - below, .depth = nb, .ldl = ld, .ldu = ld, .ldc = ld},
         .solve = {.rows = nb, .columns = columns, .ldl = ld, .ldu = ld},
         .swap = {.columns = columns, .ld = ld, .k1 = top + 1, .k2 = below, .pivots = below, .rows = a_.rows}};
@@ -96,7 +96,7 @@ int64_t orvo_lapack_ao_getrf_hao(int64_t m, int64_t n, T* a, int64_t lda, int64_
     hybrid_lu<T> lu({a, m, n, lda}, nb, ipiv, info);
     const int64_t status = hybrid_frame<T>(question).run(lu).dense_status();
     if (status == 0) lu.finish(question.threads);
-    if (status != ao_undivided) return status;
+    if (status != hybrid_undivided) return status;
   }
   info = orvo_lapack_getrf(m, n, a, lda, ipiv);
   return info;

@@ -91,7 +91,7 @@ int64_t orvo_lapack_ao_potrf_hao(char uplo, int64_t n, T* a, int64_t lda, int64_
   if (!refused_by_potrf(uplo, n, lda) && nb < n) {
     hybrid_cholesky<T> cholesky({upper(uplo) == 'U', {a, n, n, lda}, nb}, info);
     const int64_t status = hybrid_frame<T>(question).run(cholesky).dense_status();
-    if (status != ao_undivided) return status;
+    if (status != hybrid_undivided) return status;
   }
   info = orvo_lapack_potrf(uplo, n, a, lda);
   return info;

@@ -10,7 +10,6 @@
 #include "blas/level3/gemm/gemm.hpp"
 #include "core/offload/card_buffer.hpp"
 #include "core/offload/framework.hpp"
-#include "core/offload/resident_front.hpp"
 #include "lapack/cholesky/cholesky.hpp"
 #include "lapack/frame.hpp"
 #include "lapack/offload/services/flag_words.hpp"
@@ -20,26 +19,6 @@
 using namespace orvo;
 
 namespace {
-
-constexpr int64_t word_bytes = sizeof(int64_t);
-
-/// Where the areas of the card's buffer begin, in bytes. The panels come first.
-struct card_areas {
-  int64_t progress, arrival, work, size;
-};
-
-template <class T>
-constexpr card_areas areas_of(const resident_front& front) {
-  constexpr int64_t element = sizeof(T), grain = 16;
-  const int64_t nb = front.nb;
-  const int64_t panels = element * round_up(front.offset(front.panels()), grain);
-  const int64_t flags = word_bytes * round_up(front.panels(), grain);
-  // What any kernel of this protocol may count on; ours takes two squares of order nb.
-  const int64_t work_elements =
-      round_up(nb + 1, grain) + 2 * nb * round_up(front.padded_order(), nb) + 31 * nb * round_up(nb, 256);
-  const int64_t work = word_bytes * round_up(front.n, grain) + element * work_elements;
-  return {panels, panels + flags, panels + 2 * flags, panels + 2 * flags + work};
-}
 
 /// The host's side of one call. Its steps return a status.
 template <class T>
@@ -52,7 +31,7 @@ class front_service {
         packed_{false, front.n, ap},
         buffer_(buffer),
         card_(buffer.card()),
-        areas_(areas_of<T>(front)),
+        areas_(areas_of<T>(front, front.padded_order())),
         image_(image),
         square_(square),
         words_(words, front.panels()) {}
@@ -91,8 +70,8 @@ class front_service {
 
  private:
   card_address panel(int64_t p) const { return buffer_.at(front_.offset(p) * static_cast<int64_t>(sizeof(T))); }
-  card_address progress(int64_t p) const { return buffer_.at(areas_.progress + p * word_bytes); }
-  card_address arrival(int64_t p) const { return buffer_.at(areas_.arrival + p * word_bytes); }
+  card_address progress(int64_t p) const { return buffer_.at(areas_.progress + p * flag_bytes); }
+  card_address arrival(int64_t p) const { return buffer_.at(areas_.arrival + p * flag_bytes); }
 
   /// The host's copy of a panel, and of its diagonal block
   matrix_view<T> image(int64_t p) const { return {image_, front_.rows(p).size(), front_.columns(p).size(), front_.n}; }
@@ -173,7 +152,7 @@ template <class T>
 int64_t spffrt_on_card(front_form form, int card, T* ap, int64_t n, int64_t ncolm) {
   if (ncolm <= 0 || ncolm > n) return 0;
   const routine_name<T> name(form == front_form::scaled ? "SPFFRT2" : "SPFFRTX");
-  const int64_t nb = orvo_lapack_ao_tune(ao_mode::panel_width, name, n, ncolm, lapack_budget(), cards_not_counted);
+  const int64_t nb = hybrid_answer(hybrid_mode::panel_width, name, n, ncolm, lapack_budget(), cards_not_counted);
   if (nb <= 1 || nb >= n) {
     orvo_lapack_xspffrt(form, ap, n, ncolm);
     return 0;
@@ -193,7 +172,7 @@ int64_t orvo_lapack_ao_spffrt_v2(front_form form, int card, T* ap, int64_t n, in
   const auto words = work_buffer<int64_t>::zeroed(front.panels());
   if (!image || !square || !words) return ORVO_AO_NO_MEMORY;
   // Giving it back ends a kernel that still waits.
-  const card_buffer<std::byte> buffer(card, areas_of<T>(front).size);
+  const card_buffer<std::byte> buffer(card, areas_of<T>(front, front.padded_order()).size);
   if (!buffer) return ORVO_AO_NO_CARD_MEMORY;
 
   const front_service<T> service(front, ap, buffer, image.data(), square.data(), words.data());

@@ -9,17 +9,6 @@ using namespace orvo;
 
 namespace {
 
-/// What protocol 2 needs of its card, not counting the rows that it pads
-template <class T>
-int64_t bytes_of_resident_front(panel_grid grid) {
-  const int64_t n = grid.order, nb = grid.nb, panels = grid.panels();
-  const int64_t front = panels * n * nb - panels * (panels - 1) / 2 * nb * nb;
-  const int64_t elements =
-      round_up(front, 16) + round_up(nb + 1, 16) + 2 * nb * round_up(n, nb) + 31 * nb * round_up(nb, 256);
-  const int64_t words = 2 * round_up(panels, 16) + round_up(n, 16);
-  return elements * static_cast<int64_t>(sizeof(T)) + words * static_cast<int64_t>(sizeof(int64_t));
-}
-
 constexpr bool has_few_threads(int64_t threads, int64_t cards) { return threads <= (cards == 1 ? 4 : 2); }
 
 /// A status, or nothing when the host is to compute
@@ -34,7 +23,7 @@ std::optional<int64_t> on_cards(front_form form, T* ap, const hybrid_question<T>
   orvo_serv_zep_get_resource_limit(&resource_limit);
   const bool limited = resource_limit > 0;
   const hybrid_card& first = frame.cards().front();
-  const bool fits = first.memory > bytes_of_resident_front<T>({n, nb});
+  const bool fits = first.memory > areas_of<T>({form, n, ncolm, nb}, n).size;
   if (fits && (limited || has_few_threads(question.threads, std::ssize(frame.cards()))))
     return orvo_lapack_ao_spffrt_v2(form, first.id, ap, n, ncolm, nb);
   if (limited) return ORVO_AO_NO_MEMORY;
@@ -43,7 +32,7 @@ std::optional<int64_t> on_cards(front_form form, T* ap, const hybrid_question<T>
   hybrid_front<T> front(form, ap, n, ncolm, nb);
   const hybrid_outcome outcome = frame.run(front);
   front.finish(question.threads);
-  if (outcome.status == ao_undivided) return ORVO_AO_NO_MEMORY;
+  if (outcome.status == hybrid_undivided) return ORVO_AO_NO_MEMORY;
   return outcome.from_region ? failure_while_running(outcome.status) : outcome.status;
 }
 

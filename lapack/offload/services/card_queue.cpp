@@ -2,18 +2,20 @@
 
 #include <numeric>
 
-int64_t orvo_lapack_ao_device_rec::panels_held() const {
+namespace orvo {
+
+int64_t hybrid_card::panels_held() const {
   return std::accumulate(block_count + cursor, block_count + started, int64_t{0});
 }
 
-void orvo_lapack_ao_device_rec::append(orvo::range panels) {
+void hybrid_card::append(range panels) {
   if (panels.empty()) return;
   block_first[blocks] = panels.first;
   block_count[blocks] = panels.size();
   ++blocks;
 }
 
-void orvo_lapack_ao_device_rec::start_blocks() {
+void hybrid_card::start_blocks() {
   state = cursor < blocks ? phase::unloaded : phase::retired;
   started = blocks;
   returned = 0;
@@ -22,18 +24,18 @@ void orvo_lapack_ao_device_rec::start_blocks() {
   std::fill(slot_panel.begin() + fixed_slots, slot_panel.end(), no_panel);
 }
 
-void orvo_lapack_ao_device_rec::return_current_block() {
+void hybrid_card::return_current_block() {
   returned += block_count[cursor];
   ++cursor;
 }
 
-std::optional<int64_t> orvo_lapack_ao_device_rec::find_ready_slot() const {
+std::optional<int64_t> hybrid_card::find_ready_slot() const {
   for (int64_t slot = 0; slot < slots; ++slot)
     if (slot_panel[slot] == steps) return slot;
   return std::nullopt;
 }
 
-std::optional<int64_t> orvo_lapack_ao_device_rec::find_free_slot() const {
+std::optional<int64_t> hybrid_card::find_free_slot() const {
   if (dropped < fixed_slots) return dropped;
   // The step launched last may still be running. Before the first, the blocks may yet go back unused.
   const int64_t running = steps - 1;
@@ -42,3 +44,5 @@ std::optional<int64_t> orvo_lapack_ao_device_rec::find_free_slot() const {
     if (slot_panel[slot] < running) return slot;
   return std::nullopt;
 }
+
+}  // namespace orvo

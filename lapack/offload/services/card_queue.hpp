@@ -11,7 +11,9 @@
 #include "core/offload/runtime.hpp"
 #include "core/range.hpp"
 
-struct orvo_lapack_ao_device_rec {
+namespace orvo {
+
+struct hybrid_card {
   static constexpr int64_t slots = 6, fixed_slots = 3, no_panel = -1;
   enum class phase { unloaded, free, serviced, retired };
 
@@ -31,11 +33,11 @@ struct orvo_lapack_ao_device_rec {
   bool dropping = false;  // the next one is on its way
   phase state = phase::unloaded;
 
-  orvo::range block(int64_t i) const { return {block_first[i], block_first[i] + block_count[i]}; }
-  orvo::range current_block() const { return block(cursor); }
+  range block(int64_t i) const { return {block_first[i], block_first[i] + block_count[i]}; }
+  range current_block() const { return block(cursor); }
   int64_t panels_held() const;
 
-  void append(orvo::range panels);
+  void append(range panels);
   /// Starts all blocks that the card has been given, from step 0. Without any it retires.
   void start_blocks();
   void return_current_block();
@@ -45,3 +47,5 @@ struct orvo_lapack_ao_device_rec {
   /// The slot for the next panel to be dropped, unless all are still needed
   std::optional<int64_t> find_free_slot() const;
 };
+
+}  // namespace orvo

@@ -7,7 +7,7 @@ namespace orvo {
 
 class column_schedule final : public hybrid_schedule {
  public:
-  column_schedule(orvo_lapack_ao_workdiv& division, card_poll poll)
+  column_schedule(hybrid_division& division, card_poll poll)
       : hybrid_schedule(division, std::move(poll), 0), stages_(work_buffer<stage>::zeroed(division.panels())) {}
   /// False without memory
   explicit operator bool() const { return static_cast<bool>(stages_); }

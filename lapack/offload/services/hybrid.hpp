@@ -2,7 +2,7 @@
 // and let a team work through the schedule. What is computed and what travels is told by a policy:
 //
 //   schedule                      column_schedule or tile_schedule
-//   loads_in_region               whether the first loads are left to the team
+//   loads_in_region               whether the first loads are left to the team, which has begun its own panels then
 //   panels(), drop_end()          all panels; a card gets only the factored ones before drop_end
 //   room(memory)                  the panels that a card can hold beside all else; may be negative
 //   buffer_bytes(capacity)        the one buffer of a card
@@ -20,9 +20,6 @@
 #include "orvo/offload.h"
 
 namespace orvo {
-
-using hybrid_card = orvo_lapack_ao_device_rec;
-using hybrid_task = orvo_lapack_ao_task;
 
 /// `order` columns in panels of nb. A card's panels are whole, since the host keeps the last.
 struct panel_grid {
@@ -63,13 +60,13 @@ struct hybrid_question {
   int64_t threads = lapack_budget();
 
   int64_t panel_width() const {
-    return fixed ? fixed->nb : orvo_lapack_ao_tune(ao_mode::panel_width, name, m, n, threads, cards_not_counted);
+    return fixed ? fixed->nb : hybrid_answer(hybrid_mode::panel_width, name, m, n, threads, cards_not_counted);
   }
   hybrid_tuning answers(int64_t cards) const { return fixed ? *fixed : tune_hybrid(name, m, n, threads, cards); }
 };
 
 struct hybrid_outcome {
-  int64_t status;  // 0, a code, or ao_undivided
+  int64_t status;  // 0, a code, or hybrid_undivided
   bool from_region = false;
 
   /// As the dense factorizations report it
@@ -156,7 +153,7 @@ class hybrid_frame {
 
   const hybrid_question<T> question_;
   const card_session session_;
-  orvo_lapack_ao_workdiv division_;
+  hybrid_division division_;
   const int64_t status_;
 };
 

@@ -97,7 +97,7 @@ class accumulating_policy {
   card_address block_counts(const hybrid_card& card) const { return block_firsts(card) + list_bytes(); }
 
   int64_t first_row(const hybrid_card& card) const { return card.current_block().first * grid_.nb; }
-  orvo_lapack_ao_accumulate_args<T> arguments(const hybrid_card& card, int64_t factor_ld) const {
+  hybrid_accumulate_args<T> arguments(const hybrid_card& card, int64_t factor_ld) const {
     return {.cursor = card.cursor,
             .started = card.started,
             .nb = grid_.nb,

@@ -6,9 +6,9 @@
 
 namespace orvo {
 
-using phase = orvo_lapack_ao_device_rec::phase;
+using phase = hybrid_card::phase;
 
-orvo_lapack_ao_task hybrid_schedule::next(const task& done) {
+hybrid_task hybrid_schedule::next(const task& done) {
   const std::lock_guard guard(mutex_);
   record(done);
   if (stopped_ || factored_ == division_.panels() - 1) return {.kind = task::finished};
@@ -22,7 +22,7 @@ orvo_lapack_ao_task hybrid_schedule::next(const task& done) {
   return {.kind = task::wait, .changes_seen = changes_, .busy_cards = busy_cards};
 }
 
-orvo_lapack_ao_task hybrid_schedule::next_load(const task& done) {
+hybrid_task hybrid_schedule::next_load(const task& done) {
   const std::lock_guard guard(mutex_);
   record(done);
   return pick_load().value_or(task{.kind = task::finished});
@@ -72,7 +72,7 @@ void hybrid_schedule::record(const task& done) {
   ++changes_;
 }
 
-std::optional<orvo_lapack_ao_task> hybrid_schedule::pick_load() {
+std::optional<hybrid_task> hybrid_schedule::pick_load() {
   for (card& each : division_.cards()) {
     if (each.state != phase::unloaded) continue;
     each.state = phase::serviced;
@@ -88,7 +88,7 @@ bool hybrid_schedule::can_take_step(const card& holder) const {
   return step + lag_ <= factored_ && step < holder.dropped;
 }
 
-std::optional<orvo_lapack_ao_task> hybrid_schedule::pick_service(uint32_t& busy_cards) {
+std::optional<hybrid_task> hybrid_schedule::pick_service(uint32_t& busy_cards) {
   for (card& each : division_.cards()) {
     if (each.state != phase::free) continue;
     if (!adopting_ && division_.is_due(each, factored_)) {
@@ -116,7 +116,7 @@ std::optional<orvo_lapack_ao_task> hybrid_schedule::pick_service(uint32_t& busy_
   return std::nullopt;
 }
 
-std::optional<orvo_lapack_ao_task> hybrid_schedule::pick_drop() {
+std::optional<hybrid_task> hybrid_schedule::pick_drop() {
   for (card& each : division_.cards()) {
     if (each.state == phase::retired || each.dropping || adopting_ == &each) continue;
     if (each.dropped > factored_ || each.dropped >= drop_end_) continue;
@@ -128,7 +128,7 @@ std::optional<orvo_lapack_ao_task> hybrid_schedule::pick_drop() {
   return std::nullopt;
 }
 
-std::optional<orvo_lapack_ao_task> hybrid_schedule::pick_host() {
+std::optional<hybrid_task> hybrid_schedule::pick_host() {
   for (const range section : {division_.lead(), division_.tail()})
     for (int64_t panel = std::max(section.first, factored_ + 1); panel < section.last; ++panel)
       if (const std::optional<task> ready = pick_in(panel)) return ready;

@@ -9,9 +9,11 @@
 #include <functional>
 #include <mutex>
 
-#include "lapack/offload/services/workdiv.hpp"
+#include "lapack/offload/services/division.hpp"
 
-struct orvo_lapack_ao_task {
+namespace orvo {
+
+struct hybrid_task {
   enum {
     wait,       // nothing is ready
     finished,   // the last panel is factored, or the schedule was stopped
@@ -23,18 +25,16 @@ struct orvo_lapack_ao_task {
   } kind = wait;
   int64_t panel = 0, tile = 0, step = 0, slot = 0;
   /// Its buffer, its started blocks and its steps stay as they are while it is loaded, launched or taken back.
-  orvo_lapack_ao_device_rec* card = nullptr;
+  hybrid_card* card = nullptr;
 
   // What a thread that has to wait waits for
   uint64_t changes_seen = 0;
   uint32_t busy_cards = 0;  // a bit for each
 };
 
-namespace orvo {
-
 class hybrid_schedule {
  public:
-  using task = orvo_lapack_ao_task;
+  using task = hybrid_task;
   /// Answers as orvo_ueaa_try_sync does
   using card_poll = std::function<int(int id)>;
 
@@ -54,7 +54,7 @@ class hybrid_schedule {
 
  protected:
   /// A card takes step s only when panel s + lag is factored.
-  hybrid_schedule(orvo_lapack_ao_workdiv& division, card_poll poll, int64_t lag)
+  hybrid_schedule(hybrid_division& division, card_poll poll, int64_t lag)
       : division_(division), poll_(std::move(poll)), lag_(lag), drop_end_(division.panels()) {}
   ~hybrid_schedule() = default;
 
@@ -71,11 +71,11 @@ class hybrid_schedule {
   /// A panel comes back from a card that has applied so many steps.
   virtual void receive(int64_t panel, int64_t steps) = 0;
 
-  orvo_lapack_ao_workdiv& division_;
+  hybrid_division& division_;
   int64_t factored_ = 0;  // the last panel that is complete
 
  private:
-  using card = orvo_lapack_ao_device_rec;
+  using card = hybrid_card;
 
   void record(const task& done);
   void stop_locked(int64_t status);

@@ -12,7 +12,7 @@ namespace orvo {
 
 class tile_schedule final : public hybrid_schedule {
  public:
-  tile_schedule(orvo_lapack_ao_workdiv& division, card_poll poll)
+  tile_schedule(hybrid_division& division, card_poll poll)
       : hybrid_schedule(division, std::move(poll), card_lag),
         panels_(division.panels()),
         stages_(work_buffer<stage>::zeroed(panels_ * (panels_ + 1) / 2)),

@@ -50,7 +50,7 @@ bool holds(card_condition condition, int64_t cards) {
 int64_t dense_answer(int64_t mode, const question& q) {
   constexpr std::span<const tuner_row> tables[] = {panel_widths, grains,       host_leads,
                                                    host_tails,   block_shares, lookaheads};
-  const bool by_order = q.kind == geqrf && mode >= ao_mode::host_lead && mode <= ao_mode::block_share;
+  const bool by_order = q.kind == geqrf && mode >= hybrid_mode::host_lead && mode <= hybrid_mode::block_share;
   const auto row = std::ranges::find_if(tables[mode - 1], [&](const tuner_row& r) {
     return r.kind == q.kind && r.precisions.find(q.precision) != r.precisions.npos && holds(r.cards, q.cards) &&
            r.threads.holds(q.threads);
@@ -99,33 +99,33 @@ int64_t front_answer(int64_t mode, const question& q) {
   };
   const int64_t one_or_two = q.threads < few_threads ? 1 : 2;
   switch (mode) {
-    case ao_mode::panel_width: return 240;
-    case ao_mode::grain: return one_or_two;
-    case ao_mode::host_lead: return scaled(front_lead(q), 4);
-    case ao_mode::host_tail: return scaled(front_tail(q), 1);
-    case ao_mode::block_share: return front_block_share(q);
+    case hybrid_mode::panel_width: return 240;
+    case hybrid_mode::grain: return one_or_two;
+    case hybrid_mode::host_lead: return scaled(front_lead(q), 4);
+    case hybrid_mode::host_tail: return scaled(front_tail(q), 1);
+    case hybrid_mode::block_share: return front_block_share(q);
     default: return scaled(one_or_two, 1);
   }
 }
 
 }  // namespace
 
-int64_t orvo_lapack_ao_tune(int64_t mode, std::string_view name, int64_t m, int64_t n, int64_t threads, int64_t cards) {
+int64_t orvo::hybrid_answer(int64_t mode, std::string_view name, int64_t m, int64_t n, int64_t threads, int64_t cards) {
   constexpr int64_t for_any_other[] = {128, 8, 16, 10, 50, 2};
-  if (mode < ao_mode::panel_width || mode > ao_mode::memory_share) return -1;
-  if (mode == ao_mode::memory_share) return 100;
+  if (mode < hybrid_mode::panel_width || mode > hybrid_mode::memory_share) return -1;
+  if (mode == hybrid_mode::memory_share) return 100;
   const question q{kind_of(name), precision_of(name), m, n, threads, cards};
   if (q.kind == other) return for_any_other[mode - 1];
   return q.kind == front ? front_answer(mode, q) : dense_answer(mode, q);
 }
 
 hybrid_tuning orvo::tune_hybrid(std::string_view name, int64_t m, int64_t n, int64_t threads, int64_t cards) {
-  const auto ask = [&](int64_t mode) { return orvo_lapack_ao_tune(mode, name, m, n, threads, cards); };
-  return {.nb = orvo_lapack_ao_tune(ao_mode::panel_width, name, m, n, threads, cards_not_counted),
-          .grain = ask(ao_mode::grain),
-          .lead = ask(ao_mode::host_lead),
-          .tail = ask(ao_mode::host_tail),
-          .block_share = ask(ao_mode::block_share),
-          .lookahead = ask(ao_mode::lookahead),
-          .memory_share = ask(ao_mode::memory_share)};
+  const auto ask = [&](int64_t mode) { return hybrid_answer(mode, name, m, n, threads, cards); };
+  return {.nb = hybrid_answer(hybrid_mode::panel_width, name, m, n, threads, cards_not_counted),
+          .grain = ask(hybrid_mode::grain),
+          .lead = ask(hybrid_mode::host_lead),
+          .tail = ask(hybrid_mode::host_tail),
+          .block_share = ask(hybrid_mode::block_share),
+          .lookahead = ask(hybrid_mode::lookahead),
+          .memory_share = ask(hybrid_mode::memory_share)};
 }

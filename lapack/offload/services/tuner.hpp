@@ -7,7 +7,7 @@
 namespace orvo {
 
 /// The tuner's questions. All but the first count panels, or percent.
-namespace ao_mode {
+namespace hybrid_mode {
 enum : int64_t {
   panel_width = 1,
   grain,         // panels that the slowest card gets in one turn
@@ -30,8 +30,8 @@ struct hybrid_tuning {
 /// All answers for a call on so many cards
 hybrid_tuning tune_hybrid(std::string_view name, int64_t m, int64_t n, int64_t threads, int64_t cards);
 
-}  // namespace orvo
-
 /// `name` is a routine with its precision, such as "DGETRF" or "ZSPFFRT2", in either case. A front passes its order as
 /// m and the columns to eliminate as n. The answer is -1 for an unknown mode, and otherwise above 0.
-int64_t orvo_lapack_ao_tune(int64_t mode, std::string_view name, int64_t m, int64_t n, int64_t threads, int64_t cards);
+int64_t hybrid_answer(int64_t mode, std::string_view name, int64_t m, int64_t n, int64_t threads, int64_t cards);
+
+}  // namespace orvo

@@ -223,6 +223,7 @@ TEST(Hybrids, FrontsByColumnsToEliminate) {
 
 TEST(Hybrids, WhichProtocolAFrontTakes) {
   constexpr int64_t ample = int64_t{1} << 30, scarce = 100000;
+  constexpr int64_t tight = 700000;  // enough only without the padding of the front's rows
   const struct {
     int cards, threads;
     int64_t ncolm, memory;
@@ -239,6 +240,7 @@ TEST(Hybrids, WhichProtocolAFrontTakes) {
       {1, 5, 5, ample, 0, 0, 0},
       {1, 8, 100, scarce, 0.5, ORVO_AO_NO_MEMORY, 0},
       {1, 2, 100, scarce, 0, ORVO_AO_NO_MEMORY, 0},
+      {1, 2, 100, tight, 0, ORVO_AO_NO_CARD_MEMORY, 0},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);

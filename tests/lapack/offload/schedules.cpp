@@ -11,8 +11,8 @@
 
 using namespace orvo;
 using namespace orvo::test;
-using card = orvo_lapack_ao_device_rec;
-using task = orvo_lapack_ao_task;
+using card = hybrid_card;
+using task = hybrid_task;
 
 TEST(Tuner, WorkedNumbers) {
   const struct {
@@ -46,7 +46,7 @@ TEST(Tuner, WorkedNumbers) {
       {6, "DSPFFRT2", 500, 100, 2, 1, 1},
   };
   for (const auto& c : cases)
-    EXPECT_EQ(orvo_lapack_ao_tune(c.mode, c.name, c.m, c.n, c.threads, c.cards), c.answer)
+    EXPECT_EQ(hybrid_answer(c.mode, c.name, c.m, c.n, c.threads, c.cards), c.answer)
         << c.name << " mode " << c.mode << ", n " << c.n;
 }
 
@@ -56,7 +56,7 @@ TEST(Tuner, EveryQuestionHasAnAnswer) {
       for (int64_t mode = 1; mode <= 7; ++mode)
         for (const int64_t threads : {1, 8, 12})
           for (const int64_t cards : {-1, 1, 2})
-            EXPECT_GT(orvo_lapack_ao_tune(mode, precision + stem, 50000, 50000, threads, cards), 0);
+            EXPECT_GT(hybrid_answer(mode, precision + stem, 50000, 50000, threads, cards), 0);
 }
 
 namespace {
@@ -66,14 +66,14 @@ struct card_kind {
   double peak = 1;
 };
 
-int64_t commit(orvo_lapack_ao_workdiv& division, int64_t panels, const hybrid_tuning& tuning,
+int64_t commit(hybrid_division& division, int64_t panels, const hybrid_tuning& tuning,
                const std::vector<card_kind>& cards) {
   for (int id = 1; const card_kind& kind : cards) division.add_card(id++, kind.peak).capacity = kind.capacity;
   return division.commit(panels, tuning);
 }
 
 /// Each card's blocks from its current one on, as first+count
-std::string blocks_of(orvo_lapack_ao_workdiv& division) {
+std::string blocks_of(hybrid_division& division) {
   std::string text;
   for (const card& each : division.cards()) {
     for (int64_t i = each.cursor; i < each.blocks; ++i)
@@ -103,15 +103,15 @@ TEST(Workdiv, FirstDivision) {
       {30, {{8}, {5}}, "5+4 |9+2 |"},
   };
   for (const auto& c : cases) {
-    orvo_lapack_ao_workdiv division;
-    ASSERT_EQ(commit(division, c.panels, tuning, c.cards), c.blocks ? 0 : ao_undivided);
+    hybrid_division division;
+    ASSERT_EQ(commit(division, c.panels, tuning, c.cards), c.blocks ? 0 : hybrid_undivided);
     if (!c.blocks) continue;
     EXPECT_EQ(blocks_of(division), c.blocks);
   }
 }
 
 TEST(Workdiv, FromBlocksToDealing) {
-  orvo_lapack_ao_workdiv division;
+  hybrid_division division;
   ASSERT_EQ(commit(division, 30, tuning, {{8}, {5}}), 0);
   division.take_back(division.cards()[0]);
   EXPECT_EQ(blocks_of(division), "11+4 |9+2 |");
@@ -125,7 +125,7 @@ TEST(Workdiv, FromBlocksToDealing) {
 TEST(Workdiv, AShareOfZeroExcludesACard) {
   with_cards cards(2);
   orvo_offload_seam.card[1].share = 0;
-  orvo_lapack_ao_workdiv one, none;
+  hybrid_division one, none;
   ASSERT_EQ(one.init(false), 0);
   ASSERT_EQ(one.cards().size(), 1u);
   EXPECT_EQ(one.cards()[0].id, 2);
@@ -265,7 +265,7 @@ class simulation {
   const int64_t panels_;
   std::vector<task> threads_;
   int64_t drop_end_ = panels_;
-  orvo_lapack_ao_workdiv division_;
+  hybrid_division division_;
   std::array<model, 4> cards_;
   std::vector<std::vector<int64_t>> steps_;
   std::vector<int> holder_;

@@ -1,10 +1,10 @@
-#include "lapack/offload/services/workdiv.hpp"
+#include "lapack/offload/services/division.hpp"
 
 #include "orvo/offload.h"
 
 using namespace orvo;
 
-int64_t orvo_lapack_ao_workdiv::init(bool single_precision) {
+int64_t hybrid_division::init(bool single_precision) {
   for (int id = 1; id <= orvo_aa_fw_get_device_count(); ++id) {
     if (orvo_aa_fw_get_workdivision(id) == 0) continue;
     const double peak = orvo_aa_fw_get_device_peak_flops(id, single_precision, orvo_aa_fw_get_device_num_threads(id));
@@ -13,21 +13,21 @@ int64_t orvo_lapack_ao_workdiv::init(bool single_precision) {
   return card_count_ == 0 ? ORVO_AO_NO_CARD : 0;
 }
 
-orvo_lapack_ao_device_rec& orvo_lapack_ao_workdiv::add_card(int id, double peak) {
+hybrid_card& hybrid_division::add_card(int id, double peak) {
   card& added = cards_[card_count_++];
   added.id = id;
   added.peak = peak;
   return added;
 }
 
-int64_t orvo_lapack_ao_workdiv::commit(int64_t panels, const hybrid_tuning& tuning) {
+int64_t hybrid_division::commit(int64_t panels, const hybrid_tuning& tuning) {
   tuning_ = tuning;
   panels_ = panels;
   lead_end_ = tuning.lead + 1;
   unassigned_ = {lead_end_, panels - tuning.tail};
-  if (unassigned_.empty()) return ao_undivided;
+  if (unassigned_.empty()) return hybrid_undivided;
   for (const card& each : cards()) {
-    if (each.capacity < min_capacity) return ao_undivided;
+    if (each.capacity < min_capacity) return hybrid_undivided;
     capacity_sum_ += each.capacity;
   }
 
@@ -51,11 +51,11 @@ int64_t orvo_lapack_ao_workdiv::commit(int64_t panels, const hybrid_tuning& tuni
   return 0;
 }
 
-bool orvo_lapack_ao_workdiv::is_due(const card& holder, int64_t factored) const {
+bool hybrid_division::is_due(const card& holder, int64_t factored) const {
   return holder.current_block().first == lead_end_ && lead_end_ - 1 - factored <= tuning_.lookahead;
 }
 
-void orvo_lapack_ao_workdiv::take_back(card& from) {
+void hybrid_division::take_back(card& from) {
   lead_end_ = from.current_block().last;
   from.return_current_block();
   if (from.cursor < from.started) return;
@@ -64,19 +64,19 @@ void orvo_lapack_ao_workdiv::take_back(card& from) {
 }
 
 /// The next `count` panels, or all that are left, become one block; returns how many they are.
-int64_t orvo_lapack_ao_workdiv::give(card& to, int64_t count) {
+int64_t hybrid_division::give(card& to, int64_t count) {
   count = std::min(count, unassigned_.size());
   to.append({unassigned_.first, unassigned_.first + count});
   unassigned_.first += count;
   return count;
 }
 
-int64_t orvo_lapack_ao_workdiv::block_limit(const card& of) const {
+int64_t hybrid_division::block_limit(const card& of) const {
   return std::max<int64_t>(1, of.capacity * tuning_.block_share / 100);
 }
 
 /// In each turn the slowest card gets one grain, and one that is twice as fast two. The cards have room for all.
-void orvo_lapack_ao_workdiv::deal(std::span<card* const> order, int64_t given_to_first) {
+void hybrid_division::deal(std::span<card* const> order, int64_t given_to_first) {
   interleaved_ = true;
   const double slowest = std::ranges::min(cards(), {}, &card::peak).peak;
   std::array<int64_t, orvo_most_cards> given{given_to_first};
@@ -87,7 +87,7 @@ void orvo_lapack_ao_workdiv::deal(std::span<card* const> order, int64_t given_to
     }
 }
 
-void orvo_lapack_ao_workdiv::rebalance(card& empty) {
+void hybrid_division::rebalance(card& empty) {
   if (unassigned_.size() > capacity_sum_) {
     give(empty, block_limit(empty));
     return;
@@ -103,12 +103,15 @@ void orvo_lapack_ao_workdiv::rebalance(card& empty) {
   for (size_t i = 0; i < card_count_; ++i)
     if (card& next = cards_[(from + i) % card_count_]; &next != &empty) order[listed++] = &next;
 
-  // The others start their new blocks only later, so this card first gets as much as the second has left to do.
+  // The others start their new blocks only when they are done with the present ones. So this card first gets as many
+  // panels as it can bring up to date while the second one does that with its block.
   int64_t chunk = card_count_ > 1 ? tuning_.grain : 0;
   if (has_second && second->peak > 0) {
     const range block = second->current_block();
-    const int64_t steps_left = (block.first - second->steps + 1) * block.size();
-    chunk = std::max(chunk, static_cast<int64_t>(empty.peak / second->peak * steps_left / unassigned_.first));
+    const int64_t updates_left = (block.first - second->steps + 1) * block.size();
+    const int64_t updates_of_new_panel = unassigned_.first;
+    const double speed = empty.peak / second->peak;
+    chunk = std::max(chunk, static_cast<int64_t>(speed * updates_left / updates_of_new_panel));
   }
   deal({order.data(), listed}, give(empty, std::min(chunk, empty.capacity)));
 }

@@ -17,13 +17,11 @@
 namespace orvo {
 
 /// In place of a status: the cards have too little room or too little to do. Nothing has been touched.
-inline constexpr int64_t ao_undivided = -1;
+inline constexpr int64_t hybrid_undivided = -1;
 
-}  // namespace orvo
-
-class orvo_lapack_ao_workdiv {
+class hybrid_division {
  public:
-  using card = orvo_lapack_ao_device_rec;
+  using card = hybrid_card;
   static constexpr int64_t min_capacity = 2;
 
   /// Finds and measures the cards that take part. The caller has the cards; returns a status.
@@ -32,15 +30,15 @@ class orvo_lapack_ao_workdiv {
   std::span<card> cards() { return {cards_.data(), card_count_}; }
 
   /// Makes the first division, once the cards have their capacities, and starts their blocks. Returns a status, or
-  /// ao_undivided.
-  int64_t commit(int64_t panels, const orvo::hybrid_tuning& tuning);
+  /// hybrid_undivided.
+  int64_t commit(int64_t panels, const hybrid_tuning& tuning);
   /// The host has the card's current block back. A card that holds no other starts its next blocks, or retires.
   void take_back(card& from);
 
   int64_t panels() const { return panels_; }
   /// The panels that the host has, beside panel 0
-  orvo::range lead() const { return {1, lead_end_}; }
-  orvo::range tail() const { return {unassigned_.last, panels_}; }
+  range lead() const { return {1, lead_end_}; }
+  range tail() const { return {unassigned_.last, panels_}; }
   /// Whether the card's current block is the next to go to the host, and it is time, with the panels up to `factored`
   /// done
   bool is_due(const card& holder, int64_t factored) const;
@@ -54,9 +52,11 @@ class orvo_lapack_ao_workdiv {
 
   std::array<card, orvo_most_cards> cards_;
   size_t card_count_ = 0;
-  orvo::work_buffer<int64_t> lists_;
-  orvo::hybrid_tuning tuning_{};
+  work_buffer<int64_t> lists_;
+  hybrid_tuning tuning_{};
   int64_t panels_ = 0, lead_end_ = 0, capacity_sum_ = 0;
-  orvo::range unassigned_{0, 0};  // ends where the tail begins
+  range unassigned_{0, 0};  // ends where the tail begins
   bool interleaved_ = false;
 };
+
+}  // namespace orvo
