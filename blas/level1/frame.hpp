@@ -30,7 +30,7 @@ struct orvo_blas_l1_ctx {
   int64_t threads() const {
     if (n < 2 * part_size() || incx == 0 || incy == 0) return 1;
     const int64_t budget = thread_budget(ORVO_DOMAIN_BLAS);
-    return std::clamp<int64_t>(budget, 1, (n + part_size() - 1) / part_size());
+    return std::clamp<int64_t>(budget, 1, ceil_div(n, part_size()));
   }
 
   orvo_blas_l1_ctx part(int64_t t, int64_t team) const {

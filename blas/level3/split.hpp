@@ -54,7 +54,7 @@ struct gemm_grid_line {
 constexpr gemm_grid_line gemm_cut_grid_line(int64_t total, int64_t parts, int32_t rule, int64_t granule, bool dynamic,
                                             bool rows) {
   if (rule == divide_granules) {
-    int64_t units = (total + granule - 1) / granule;
+    int64_t units = orvo::ceil_div(total, granule);
     if (!dynamic && units < parts) {
       granule = 1;
       units = total;
@@ -66,7 +66,7 @@ constexpr gemm_grid_line gemm_cut_grid_line(int64_t total, int64_t parts, int32_
   if (last <= share + 1) return {total, parts, 1, share, 0};
   if (!dynamic) return {total, parts, 1, share, total % parts};
   const int64_t block = rows && parts < last ? share + 2 : share + 1;
-  return {total, (total + block - 1) / block, 1, block, 0};
+  return {total, orvo::ceil_div(total, block), 1, block, 0};
 }
 
 // --- descriptors

@@ -12,7 +12,7 @@ struct column_team {
   int64_t stride = 1;
 
   /// Of the team that came
-  constexpr int64_t workers(int64_t team) const { return (team + stride - 1) / stride; }
+  constexpr int64_t workers(int64_t team) const { return ceil_div(team, stride); }
   constexpr bool operator==(const column_team&) const = default;
 };
 

@@ -198,8 +198,8 @@ struct orvo_blas_thread_info {
   orvo::barrier_cell* group_cell2;
   void* shared_word;  // 160 bytes for the whole team, zero at first
   int64_t reserved2[5];
-  int64_t block_m, block_n, block_k;  // the largest block of C that a thread has
-  int64_t reserved3[12];
+  int64_t block_m;  // rows of the highest block of C in the grid
+  int64_t reserved3[14];
   int32_t* fail_flag;  // of the whole team, 0 at first; reach it through std::atomic_ref
   int64_t reserved4;
   void* compute;

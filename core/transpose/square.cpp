@@ -40,7 +40,7 @@ void swap_block(T* a, int64_t ld, int64_t i0, int64_t i1, int64_t j0, int64_t j1
 template <class T>
 void transpose_share(int64_t n, T* a, int64_t ld, int64_t t, int64_t m) {
   constexpr int64_t block = 8 * tile_side<T>;
-  const int64_t lines = (n + block - 1) / block, blocks = lines * (lines + 1) / 2;
+  const int64_t lines = ceil_div(n, block), blocks = lines * (lines + 1) / 2;
   const int64_t first = blocks * t / m, last = blocks * (t + 1) / m;
   int64_t number = 0;
   for (int64_t i = 0; i < n; i += block)

@@ -19,7 +19,7 @@ template <class T>
 int64_t orvo_blas_gemm_get_bufs_size(orvo_blas_gemm_packed operand, const orvo_blas_gemm_kernel_desc& desc) {
   constexpr int64_t line = 64 / sizeof(T);
   const int64_t size = desc.depth_block * (operand == packed_a ? desc.row_block : desc.column_block);
-  return (size + line - 1) / line * line;
+  return orvo::round_up(size, line);
 }
 
 template <class T>
