@@ -271,8 +271,8 @@ ORVO_DECLARE(zgemm3m, orvo_complex16)
 
 /* An operand that many products share can be packed once: pack stores alpha op(A) (identifier 'A', m x k) or
  * alpha op(B) (identifier 'B', k x n) in a buffer that alloc returned for the same identifier and sizes; trans may be
- * null for 'N'. alloc returns null when there is no memory. The thread budget at the time of packing decides into how
- * many tasks the later products are cut.
+ * null for 'N'. alloc returns null when there is no memory. Pack under the reproducibility mode of the products: they are
+ * right under any other too, but slower.
  * compute: C = op(A) op(B) + beta C, where the letter 'P' marks a packed operand; its leading dimension is not used. */
 #define ORVO_DECLARE(p, T)                                                                                             \
   ORVO_API T* orvo_blas_##p##gemm_alloc(const char* identifier, const int64_t* m, const int64_t* n, const int64_t* k); \

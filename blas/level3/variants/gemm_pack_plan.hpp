@@ -1,10 +1,12 @@
 // How a product with an operand in packed panels is cut into tasks: pure functions of the sizes and the thread budget.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 
 #include "blas/level3/gemm/gemm_plan.hpp"
 #include "core/blas/gemm/gemm_pack.hpp"
+#include "core/blas/gemm/kernel/kernel.hpp"
 
 /// Parts of the depth: more than one when C alone is too small for the team, in blocks of 64 x 64.
 ///   8 threads, 100 x 100 x 3000 -> 4
@@ -71,27 +73,33 @@ inline gemm_pack_grid gemm_pack_choose_grid(int64_t m, int64_t n, int64_t unit_m
   return gemm_pack_deal_factors(m, n, unit_m, root * root);
 }
 
-/// For sizes of at least 1. `panels` has the largest blocks that the core wants. The depth of a block follows from k
-/// alone, so that two operands fit each other even if they were packed under different budgets.
+/// Whether an operand is best kept in panels; otherwise the general product takes it as it is, which wins for small
+/// products. Each product packs the other operand anew, so that must not be much larger than the kept one, and the
+/// kernel computes whole strips of `strip_m` rows.
 template <class T>
-orvo_blas_pack_tiling gemm_pack_partition_v2(const gemm_shape& shape, const orvo_blas_kernel_map& map,
-                                             const orvo_blas_gemm_buffers<T>& panels, int64_t threads) {
+constexpr bool gemm_pack_takes_panels(bool is_a, const gemm_shape& shape, int64_t strip_m) {
+  constexpr double least_work = 6e6;  // multiply-adds
+  const int64_t kept = is_a ? shape.m : shape.n, other = is_a ? shape.n : shape.m;
+  const int64_t least_rows = sizeof(T) == 4 ? strip_m : strip_m / 2;
+  return std::min({shape.m, shape.n, shape.k}) > 0 && static_cast<double>(shape.m) * shape.n * shape.k >= least_work &&
+         16 * kept >= other && shape.m >= least_rows;
+}
+
+/// For sizes of at least 1. The depth of a block follows from k alone, so that operands fit each other and every
+/// product of their sizes, whatever the budget was when they were packed.
+template <class T>
+orvo_blas_pack_tiling gemm_pack_partition_v2(const gemm_shape& shape, const orvo::gemm_kernel<T>& kernel,
+                                             int64_t threads) {
   using orvo::ceil_div;
   using orvo::round_up;
   const int64_t layers = gemm_pack_depth_parts(shape, threads);
-  const gemm_pack_grid grid = gemm_pack_choose_grid(shape.m, shape.n, map.unit_m, threads / layers);
-  // `length` in equal blocks of whole units, as few as `largest` allows
-  const auto block = [](int64_t length, int64_t largest, int64_t unit) {
-    return round_up(ceil_div(length, ceil_div(length, largest)), unit);
-  };
+  const gemm_pack_grid grid = gemm_pack_choose_grid(shape.m, shape.n, kernel.rows, threads / layers);
   const int64_t height = ceil_div(shape.m, grid.rows), width = ceil_div(shape.n, grid.cols);
-  const int64_t block_m = block(height, panels.panel_m, map.unit_m);
-  const int64_t block_n = block(width, panels.panel_n, map.unit_n);
-  const int64_t block_k = block(shape.k, panels.panel_k, std::max<int64_t>(map.unit_k, 4));
-  return {.block_m = block_m,
-          .block_n = block_n,
-          .block_k = block_k,
-          .tile_m = round_up(height, block_m),
-          .tile_n = round_up(width, block_n),
-          .tile_k = round_up(ceil_div(shape.k, layers), block_k)};
+  const orvo::gemm_blocks blocks = orvo::choose_gemm_blocks(kernel, height, width, shape.k);
+  return {.block_m = blocks.rows,
+          .block_n = blocks.columns,
+          .block_k = blocks.depth,
+          .tile_m = round_up(height, kernel.rows),
+          .tile_n = round_up(width, kernel.columns),
+          .tile_k = round_up(ceil_div(shape.k, layers), blocks.depth)};
 }

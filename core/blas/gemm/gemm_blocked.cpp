@@ -8,7 +8,6 @@
 
 #include "core/blas/gemm/gemmger.hpp"
 #include "core/blas/gemm/kernel/kernel.hpp"
-#include "core/range.hpp"
 
 extern "C" {  // OpenBLAS's work buffers, which each thread keeps (core/blas/openblas_buffers.cpp)
 void* blas_memory_alloc(int position);
@@ -35,6 +34,39 @@ static range rows_in(gemm_part part, int64_t m, int64_t j) {
 }
 
 template <class T>
+void gemm_in_blocks<T>::multiply(range rows, range columns, range depth, T beta, T* c, int64_t ldc,
+                                 gemm_part part) const {
+  if (beta != T(0) && beta != T(1))
+    for (int64_t j = 0; j < columns.size(); ++j) {
+      const range scaled = rows_in(part, rows.size(), j);
+      orvo_blas_gemm_mscale(scaled.size(), 1, beta, c + scaled.first + j * ldc, ldc);
+    }
+
+  const bool packs = !a.panels || !b.panels;
+  T* const packed_b = packs ? static_cast<T*>(blas_memory_alloc(0)) : nullptr;
+  T* const packed_a = packed_b + sizes.depth * sizes.columns;
+  in_blocks(columns, sizes.columns, [&](range j) {
+    in_blocks(depth, sizes.depth, [&](range l) {
+      if (!b.panels) kernel.pack_b(b.source.from(j.first, l.first), j.size(), l.size(), packed_b);
+      in_blocks(rows, sizes.rows, [&](range i) {
+        const int64_t diagonal = (i.first - rows.first) - (j.first - columns.first);
+        if (part == gemm_part::lower ? diagonal + i.size() <= 0 : part == gemm_part::upper && j.size() <= diagonal)
+          return;
+        if (!a.panels) kernel.pack_a(a.source.from(i.first, l.first), i.size(), l.size(), packed_a);
+        kernel.multiply(i.size(), j.size(), l.size(), alpha, a.panels ? a.panel_at(l, i.first) : packed_a,
+                        b.panels ? b.panel_at(l, j.first) : packed_b,
+                        {.c = c + (i.first - rows.first) + (j.first - columns.first) * ldc,
+                         .ld = ldc,
+                         .add = beta != T(0) || l.first > depth.first,
+                         .part = part,
+                         .diagonal = diagonal});
+      });
+    });
+  });
+  if (packs) blas_memory_free(packed_b);
+}
+
+template <class T>
 bool gemm_blocked(gemm_part part, char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a,
                   int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   if (std::min({m, n, k}) < 8 || alpha == T(0)) return false;
@@ -42,40 +74,17 @@ bool gemm_blocked(gemm_part part, char transa, char transb, int64_t m, int64_t n
   const double work = static_cast<double>(m) * n * k / (part == gemm_part::all ? 1 : 2);
   if (!kernel || m < kernel->rows || work < least_work(*kernel, part)) return false;
 
-  const bool a_plain = upper(transa) == 'N', b_plain = upper(transb) == 'N';
-  const gemm_blocks sizes = choose_gemm_blocks(*kernel, m, n, k);
-  if (beta != T(0) && beta != T(1))
-    for (int64_t j = 0; j < n; ++j) {
-      const range rows = rows_in(part, m, j);
-      orvo_blas_gemm_mscale(rows.size(), 1, beta, c + rows.first + j * ldc, ldc);
-    }
-
-  T* const packed_b = static_cast<T*>(blas_memory_alloc(0));
-  T* const packed_a = packed_b + sizes.depth * sizes.columns;
-  in_blocks({0, n}, sizes.columns, [&](range columns) {
-    in_blocks({0, k}, sizes.depth, [&](range depth) {
-      const T* const b_block = b + (b_plain ? depth.first + columns.first * ldb : columns.first + depth.first * ldb);
-      kernel->pack_b({b_block, ldb, b_plain, upper(transb) == 'C'}, columns.size(), depth.size(), packed_b);
-      in_blocks({0, m}, sizes.rows, [&](range rows) {
-        if (part == gemm_part::lower ? rows.last <= columns.first
-                                     : part == gemm_part::upper && columns.last <= rows.first)
-          return;
-        const T* const a_block = a + (a_plain ? rows.first + depth.first * lda : depth.first + rows.first * lda);
-        kernel->pack_a({a_block, lda, !a_plain, upper(transa) == 'C'}, rows.size(), depth.size(), packed_a);
-        kernel->multiply(rows.size(), columns.size(), depth.size(), alpha, packed_a, packed_b,
-                         {.c = c + rows.first + columns.first * ldc,
-                          .ld = ldc,
-                          .add = beta != T(0) || depth.first > 0,
-                          .part = part,
-                          .diagonal = rows.first - columns.first});
-      });
-    });
-  });
-  blas_memory_free(packed_b);
+  const gemm_in_blocks<T> product{*kernel,
+                                  choose_gemm_blocks(*kernel, m, n, k),
+                                  {gemm_source<T>::rows_of(a, lda, transa)},
+                                  {gemm_source<T>::columns_of(b, ldb, transb)},
+                                  alpha};
+  product.multiply({0, m}, {0, n}, {0, k}, beta, c, ldc, part);
   return true;
 }
 
 #define INSTANTIATE(p, T)                                                                                      \
+  template struct gemm_in_blocks<T>;                                                                           \
   template bool gemm_blocked(gemm_part, char, char, int64_t, int64_t, int64_t, T, const T*, int64_t, const T*, \
                              int64_t, T, T*, int64_t);
 ORVO_FOR_EACH_PRECISION(INSTANTIATE)

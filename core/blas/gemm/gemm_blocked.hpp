@@ -2,11 +2,39 @@
 #pragma once
 
 #include "core/blas/gemm/kernel/kernel.hpp"
+#include "core/range.hpp"
 
 namespace orvo {
 
-/// C = alpha op(A) op(B) + beta C, or one triangle of it, for sound arguments. False, and nothing done, where OpenBLAS is
-/// as fast: for small sizes, and on processors without a kernel of ours.
+/// op(X) as it lies in memory, or packed before: then it is a panel for each block of the depth, and each panel has all
+/// strips of the operand.
+template <class T>
+struct gemm_operand {
+  gemm_source<T> source{};
+  const T* panels = nullptr;
+  int64_t padded_extent = 0;  // rows of op(A) or columns of op(B) in a panel, with those that fill the last strip
+
+  const T* panel_at(range depth, int64_t first) const {
+    return panels + depth.first * padded_extent + first * depth.size();
+  }
+};
+
+/// alpha op(A) op(B), block after block
+template <class T>
+struct gemm_in_blocks {
+  const gemm_kernel<T>& kernel;
+  gemm_blocks sizes;
+  gemm_operand<T> a, b;
+  T alpha;
+
+  /// Computes a part of C = alpha op(A) op(B) + beta C, of which c is the first element, from a part of the depth. In a
+  /// packed operand the parts must begin with a strip and a panel.
+  ORVO_CORE_API void multiply(range rows, range columns, range depth, T beta, T* c, int64_t ldc,
+                              gemm_part part = gemm_part::all) const;
+};
+
+/// C = alpha op(A) op(B) + beta C, or one triangle of it, for sound arguments. False, and nothing done, where OpenBLAS
+/// is as fast: for small sizes, and on processors without a kernel of ours.
 template <class T>
 bool gemm_blocked(gemm_part part, char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a,
                   int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc);

@@ -12,9 +12,11 @@ template <class T>
 static T* orvo_blas_gemm_alloc(char identifier, int64_t m, int64_t n, int64_t k) {
   constexpr int64_t header = sizeof(orvo_blas_pack_header) / sizeof(T);
   const bool is_a = upper(identifier) == 'A';
-  // Room for either form: in panels the rows of A or the columns of B are rounded up, to no more than a cache line.
-  const int64_t ld = orvo_blas_padded_ld<T>(std::max<int64_t>(is_a ? m : k, 0));
-  const int64_t columns = is_a ? k : orvo::round_up(n, 64 / sizeof(T));
+  // Room for either form: in panels the rows of A or the columns of B are rounded up to strips, of which none is wider
+  // than two cache lines.
+  constexpr int64_t widest_strip = 128 / sizeof(T);
+  const int64_t rows = is_a ? m + widest_strip : k, columns = is_a ? k : n + widest_strip;
+  const int64_t ld = orvo_blas_padded_ld<T>(std::max<int64_t>(rows, 0));
   int64_t count;
   if (__builtin_mul_overflow(ld, std::max<int64_t>(columns, 0), &count)) return nullptr;
   return orvo::work_buffer<T>(count + header).release();

@@ -1,8 +1,9 @@
 // An operand of a matrix product that is kept for many products: alpha op(X) behind a header, in one of two forms. The
 // header tells which, so a packed operand serves every product of the same sizes, whatever the settings are by then.
 //
-//   plain    one matrix, with a leading dimension that suits the caches: what the older generation packs
-//   panels   one matrix for each stretch of block_k of the depth, depth first
+//   plain    one matrix, with a leading dimension that suits the caches: what the older generation packs, and what
+//            serves processors without a kernel of ours
+//   panels   one for each stretch of block_k of the depth, in strips as the kernel multiplies them
 #pragma once
 
 #include "core/types.hpp"
@@ -22,18 +23,22 @@ struct orvo_blas_pack_header {
 };
 
 /// How a product with a packed operand is cut: C and the depth into tiles, one a task, and a tile into blocks, one a
-/// call of the kernel. Tiles are whole blocks.
+/// call of the kernel. Tiles begin with a strip and a panel.
 struct orvo_blas_pack_tiling {
   int64_t block_m, block_n, block_k;
   int64_t tile_m, tile_n, tile_k;
   constexpr bool operator==(const orvo_blas_pack_tiling&) const = default;
 };
 
-/// What an operand in panels begins with. Panel g lies g block_k padded_extent elements behind it.
+/// What an operand in panels begins with. The tiling is that for the budget of the time when it was packed; a product
+/// is cut for the threads that it gets, and only block_k binds it. Panel g lies g block_k padded_extent elements behind
+/// it.
 struct orvo_blas_panels_header {
   orvo_blas_pack_tiling tiling;
-  int64_t padded_extent;  // the rows of op(A) or the columns of op(B), rounded up
-  int64_t reserved[4] = {};
+  int64_t padded_extent;  // the rows of op(A) or the columns of op(B), rounded up to whole strips
+  int64_t strip;          // rows or columns of one, which tells the kernel
+  double alpha;           // a factor of every product; the panels have op(X) itself
+  int64_t reserved[2] = {};
   int64_t operand;  // 0: A, 1: B
   orvo_blas_pack_form form = orvo_blas_pack_form::panels;
   int64_t reserved2[3] = {};

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "bench/support/ratio.hpp"
+#include "bench/support/rival.hpp"
 #include "core/types.hpp"
 #include "orvo/blas.h"
 #include "orvo/serv.h"
@@ -55,29 +56,53 @@ static void three_products(const char* name, gemm_routine<T>* gemm3m, gemm_routi
   line("%s / gemm %ld", 8.0 * n * n * n, compare(run(gemm3m), run(gemm)), name, n);
 }
 
-/// Each side packed once and used with the other one as it is
+#define NAME(p, T)                                                 \
+  constexpr char letter_of(T) { return #p[0]; }                    \
+  constexpr auto gemm_of(T) { return orvo_blas_##p##gemm; }        \
+  constexpr auto alloc_of(T) { return orvo_blas_##p##gemm_alloc; } \
+  constexpr auto free_of(T) { return orvo_blas_##p##gemm_free; }   \
+  constexpr auto pack_of(T) { return orvo_blas_##p##gemm_pack; }   \
+  constexpr auto compute_of(T) { return orvo_blas_##p##gemm_compute; }
+ORVO_FOR_EACH_REAL(NAME)
+
+/// Each side packed once and used with the other one as it is, beside the plain product and that of OpenBLAS
+template <class T>
 static void packed(const char* letters, int64_t m, int64_t n, int64_t k, int64_t padding) {
   const int64_t lda = (letters[0] == 'N' ? m : k) + padding, ldb = (letters[1] == 'N' ? k : n) + padding;
-  std::vector<double> a(lda * std::max(m, k), 0.5), b(ldb * std::max(k, n), 0.25), c(m * n);
-  const double one = 1, zero = 0;
-  double* const packed_a = orvo_blas_dgemm_alloc("A", &m, &n, &k);
-  double* const packed_b = orvo_blas_dgemm_alloc("B", &m, &n, &k);
-  orvo_blas_dgemm_pack("A", letters, &m, &n, &k, &one, a.data(), &lda, packed_a);
-  orvo_blas_dgemm_pack("B", letters + 1, &m, &n, &k, &one, b.data(), &ldb, packed_b);
-  const auto plain = [&] {
-    orvo_blas_dgemm(letters, letters + 1, &m, &n, &k, &one, a.data(), &lda, b.data(), &ldb, &zero, c.data(), &m);
+  std::vector<T> a(lda * std::max(m, k), T(0.5)), b(ldb * std::max(k, n), T(0.25)), c(m * n);
+  const T one = 1, zero = 0;
+  const auto plain = [&](gemm_routine<T>* gemm) {
+    return [&, gemm] {
+      gemm(letters, letters + 1, &m, &n, &k, &one, a.data(), &lda, b.data(), &ldb, &zero, c.data(), &m);
+    };
   };
-  const auto with_a = [&] {
-    orvo_blas_dgemm_compute("P", letters + 1, &m, &n, &k, packed_a, &lda, b.data(), &ldb, &zero, c.data(), &m);
-  };
-  const auto with_b = [&] {
-    orvo_blas_dgemm_compute(letters, "P", &m, &n, &k, a.data(), &lda, packed_b, &ldb, &zero, c.data(), &m);
-  };
-  const double work = 2.0 * m * n * k;
-  line("dgemm packed A / plain %s %ld x %ld x %ld", work, compare(with_a, plain), letters, m, n, k);
-  line("dgemm packed B / plain %s %ld x %ld x %ld", work, compare(with_b, plain), letters, m, n, k);
-  orvo_blas_dgemm_free(packed_a);
-  orvo_blas_dgemm_free(packed_b);
+  const char type = letter_of(T());
+  auto* const openblas = rival<gemm_routine<T>>((std::string(1, type) + "gemm_").c_str());
+  for (const char side : {'A', 'B'}) {
+    T* const kept = alloc_of(T())(&side, &m, &n, &k);
+    const bool is_a = side == 'A';
+    pack_of(T())(&side, letters + !is_a, &m, &n, &k, &one, is_a ? a.data() : b.data(), is_a ? &lda : &ldb, kept);
+    const auto compute = [&] {
+      compute_of(T())(is_a ? "P" : letters, is_a ? letters + 1 : "P", &m, &n, &k, is_a ? kept : a.data(), &lda,
+                      is_a ? b.data() : kept, &ldb, &zero, c.data(), &m);
+    };
+    const char* const text = "%cgemm packed %c / %s %s %ld x %ld x %ld";
+    line(text, 2.0 * m * n * k, compare(compute, plain(gemm_of(T())), 0.1), type, side, "plain", letters, m, n, k);
+    line(text, 2.0 * m * n * k, compare(compute, plain(openblas), 0.1), type, side, "OpenBLAS", letters, m, n, k);
+    free_of(T())(kept);
+  }
+}
+
+template <class T>
+static void packed_all() {
+  for (const char* letters : {"NN", "TT"}) {
+    for (const int64_t few : {8, 16, 64}) {
+      packed<T>(letters, 1000, few, 1000, 24);
+      packed<T>(letters, few, 1000, 1000, 24);
+    }
+    packed<T>(letters, 1000, 1000, 1000, 24);
+    packed<T>(letters, 2048, 2048, 2048, 0);
+  }
 }
 
 /// A real A beside the same numbers as a complex one
@@ -116,13 +141,10 @@ int main(int argc, char** argv) {
       three_products("cgemm3m", orvo_blas_cgemm3m, orvo_blas_cgemm, n);
       three_products("zgemm3m", orvo_blas_zgemm3m, orvo_blas_zgemm, n);
     }
-  if (wanted("pack"))
-    for (const char* letters : {"NN", "TT"}) {
-      packed(letters, 16, 2000, 2000, 0);
-      packed(letters, 1000, 1000, 1000, 24);
-      packed(letters, 2048, 2048, 2048, 0);
-    }
-
+  if (wanted("pack")) {
+    packed_all<float>();
+    packed_all<double>();
+  }
   if (wanted("mixed"))
     for (const int64_t n : {50, 300, 1000}) mixed(n);
   if (wanted("ptrmm"))

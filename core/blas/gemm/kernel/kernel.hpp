@@ -17,6 +17,17 @@ struct gemm_source {
   int64_t ld;
   bool along_depth;  // neighbours in memory differ in l, otherwise in e
   bool conjugated;
+
+  static gemm_source rows_of(const T* a, int64_t ld, char trans) {
+    return {a, ld, upper(trans) != 'N', upper(trans) == 'C'};
+  }
+  static gemm_source columns_of(const T* b, int64_t ld, char trans) {
+    return {b, ld, upper(trans) == 'N', upper(trans) == 'C'};
+  }
+  /// What is left of it from there on
+  gemm_source from(int64_t e, int64_t l) const {
+    return {x + (along_depth ? l + e * ld : e + l * ld), ld, along_depth, conjugated};
+  }
 };
 
 /// Where a product goes. `part` leaves out what lies on the far side of the diagonal, which runs through

@@ -40,51 +40,26 @@ template <class T>
 class gemm_pack : public ::testing::Test {};
 TYPED_TEST_SUITE(gemm_pack, real_precisions);
 
-// Each operand is packed under a thread setting and a kernel generation of its own, and used under others.
+// Each operand is packed under a thread setting, kernel generation and reproducibility mode of its own, and used under
+// others. The first sizes are large enough for panels; the second of them divides the depth.
 TYPED_TEST(gemm_pack, serves_under_every_setting) {
   using T = TypeParam;
-  for (const product_size& size : {product_size{150, 70, 300}, {33, 1, 40}, {1, 512, 512, true}, {20, 30, 0}})
-    for (const char* letters : {"NN", "tC", "Ct"}) {
+  constexpr int off = 1, compatible = 3, avx2 = 10;
+  for (const product_size& size : {product_size{150, 130, 700}, {70, 61, 1500}, {33, 1, 40}, {20, 30, 0}, {0, 5, 5}})
+    for (const char* letters : {"NN", "tC"}) {
       const product_case<T> p(letters[0], letters[1], size, T(2), T(letters[0] == 'N' ? 0 : 0.5));
       with_core core;
       with_answers blas(orvo_blas_seam);
-      blas->api_version = 1;
-      const packed_operand<T> a('a', p, T(2));
-      blas->api_version = 2;
-      with_threads eight(8);
-      const packed_operand<T> b('B', p, T(2)), plain_b('B', p, T(1));
-      const auto check = [&](char transa, const T* x, char transb, const T* y) {
-        matrix<T> c = p.c;
-        compute(T())(&transa, &transb, &p.m, &p.n, &p.k, x, &p.a.ld, y, &p.b.ld, &p.beta, c.ptr(), &c.ld);
-        ASSERT_TRUE(p.correct(c)) << transa << transb;
-      };
-      for (const int threads : {1, 3, 8}) {
-        with_threads other(threads);
-        check('P', a.data(), p.transb, p.b.ptr());
-        check(p.transa, p.a.ptr(), 'p', b.data());
-        check('P', a.data(), 'P', plain_b.data());
-      }
-    }
-}
-
-// Small panels, so that tiles have several blocks. The last size divides the depth.
-TYPED_TEST(gemm_pack, in_panels) {
-  using T = TypeParam;
-  with_answers blas(orvo_blas_seam);
-  blas->panel_m = 24;
-  blas->panel_n = 16;
-  blas->panel_k = 100;
-  for (const product_size& size : {product_size{150, 70, 230}, {1, 1, 1}, {20, 30, 0}, {0, 5, 5}, {70, 61, 1100}})
-    for (const char* letters : {"NN", "tC"}) {
-      const product_case<T> p(letters[0], letters[1], size, T(2), T(letters[0] == 'N' ? 0 : 0.5));
-      const auto packed = [&](char identifier, T alpha, int threads, bool panels) {
+      const auto packed = [&](char identifier, T alpha, int threads, int mode, int generation) {
         with_threads budget(threads);
-        blas->api_version = panels ? 2 : 1;
+        core->cbwr = mode;
+        blas->api_version = generation;
         return std::make_unique<packed_operand<T>>(identifier, p, alpha);
       };
-      const auto a = packed('A', 2, 8, true), b = packed('B', 2, 3, true);
-      const auto unscaled_b = packed('B', 1, 13, true), plain_b = packed('B', 1, 1, false);
-      if (std::min({p.m, p.n, p.k}) > 0) {
+      const auto a = packed('a', 2, 8, off, 2), a_avx2 = packed('A', 2, 3, avx2, 2),
+                 a_plain = packed('A', 2, 1, off, 1);
+      const auto b = packed('B', 2, 13, off, 2), b_unscaled = packed('b', 1, 1, off, 2);
+      if (p.m > 50) {
         const auto* words = reinterpret_cast<const int64_t*>(b->data());
         EXPECT_EQ(words[11], 1);
         EXPECT_EQ(words[5] % words[2], 0);
@@ -97,14 +72,25 @@ TYPED_TEST(gemm_pack, in_panels) {
         };
         with_failing_allocations(run, [&](int64_t n) { EXPECT_TRUE(p.correct(c)) << transa << transb << n; });
       };
-      for (const int threads : {1, 3, 8}) {
-        with_threads budget(threads);
-        check('P', a->data(), p.transb, p.b.ptr());
-        check(p.transa, p.a.ptr(), 'P', b->data());
-        check('P', a->data(), 'P', unscaled_b->data());
-        check('P', a->data(), 'P', plain_b->data());
-      }
+      for (const int threads : {1, 3, 8})
+        for (const int mode : {off, avx2, compatible}) {
+          with_threads budget(threads);
+          core->cbwr = mode;
+          check('P', a->data(), p.transb, p.b.ptr());
+          check(p.transa, p.a.ptr(), 'p', b->data());
+          for (const auto* x : {&a, &a_avx2, &a_plain}) check('P', (*x)->data(), 'P', b_unscaled->data());
+        }
     }
+}
+
+// By the rule of the BLAS an operand isn't read when alpha is 0.
+TYPED_TEST(gemm_pack, without_alpha_nothing_is_read) {
+  using T = TypeParam;
+  const product_case<T> p('N', 'N', {150, 130, 330}, T(0), T(0.5));
+  const packed_operand<T> a('A', p, T(0));
+  matrix<T> c = p.c;
+  compute(T())("P", "N", &p.m, &p.n, &p.k, a.data(), &p.a.ld, p.b.ptr(), &p.b.ld, &p.beta, c.ptr(), &c.ld);
+  EXPECT_TRUE(p.correct(c));
 }
 
 TEST(gemm_pack_plan, grids) {
