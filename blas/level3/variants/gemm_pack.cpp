@@ -17,6 +17,7 @@
 #include "orvo/blas.h"
 #include "orvo/serv.h"
 
+using orvo::nth_block;
 using orvo::range;
 using orvo::upper;
 
@@ -125,17 +126,15 @@ void gemm_omp_compute_driver_v2(const gemm_shape& s, const orvo::gemm_kernel<T>&
   const int64_t down = orvo::ceil_div(s.m, tiling.tile_m);
   const int64_t tiles = down * orvo::ceil_div(s.n, tiling.tile_n);
   const int64_t tasks = tiles * layered.layers;
-  const auto tile = [](int64_t total, int64_t size, int64_t i) {
-    return range{i * size, std::min(total, (i + 1) * size)};
-  };
   orvo::run_team(std::min(threads, tasks), [&](int64_t thread, int64_t team) {
     const auto for_own_tasks = [&](auto&& body) {
       for (int64_t t = thread; t < tasks; t += team)
-        body(tile(s.m, tiling.tile_m, t % down), tile(s.n, tiling.tile_n, t % tiles / down), t / tiles);
+        body(nth_block(s.m, tiling.tile_m, t % down), nth_block(s.n, tiling.tile_n, t % tiles / down), t / tiles);
     };
     for_own_tasks([&](range rows, range columns, int64_t layer) {
       const auto target = layered.target(rows, columns, layer);
-      product.multiply(rows, columns, tile(s.k, tiling.tile_k, layer), layer > 0 ? T(0) : beta, target.base, target.ld);
+      product.multiply(rows, columns, nth_block(s.k, tiling.tile_k, layer), layer > 0 ? T(0) : beta, target.base,
+                       target.ld);
     });
     if (layered.layers == 1) return;
     orvo::team_barrier(team);
