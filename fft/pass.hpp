@@ -1,6 +1,7 @@
 // What the compute drivers share: one call, and the regions that divide it.
 #pragma once
 
+#include "core/fft/layout/spectra.hpp"
 #include "core/fft/passes.hpp"
 #include "core/fft/scratch.hpp"
 #include "fft/plan.hpp"
@@ -10,6 +11,24 @@
 #include "services/team_status.hpp"
 
 namespace orvo::fft {
+
+/// All data of one call. `one_layout`: the input's strides also hold for the output.
+template <class R>
+box<R> box_of(const orvo_dft_descriptor& first, direction way, const void* in, void* out, bool one_layout = false) {
+  const int64_t in_reals = element_reals(first, way, true), out_reals = element_reals(first, way, false);
+  box<R> b{{static_cast<R*>(const_cast<void*>(in)), {}}, {static_cast<R*>(out), {}}, {}};
+  b.extent.fill(1);
+  for (const orvo_dft_descriptor* node = &first; node; node = node->next) {
+    b.from.stride[node->dimension_index] = node->input_stride * in_reals;
+    b.to.stride[node->dimension_index] = node->output_stride * out_reals;
+    b.extent[node->dimension_index] = has_complex_half(first) ? node->complex_length : node->length;
+  }
+  b.from.stride[batch] = first.input_distance * in_reals;
+  b.to.stride[batch] = first.output_distance * out_reals;
+  b.extent[batch] = std::max<int64_t>(first.number_of_transforms, 0);
+  if (one_layout) b.to.stride = b.from.stride;
+  return b;
+}
 
 /// One call of a driver. After a failure no further step does anything.
 template <class R>

@@ -3,6 +3,7 @@
 
 #include <numbers>
 
+#include "core/fft/node.hpp"
 #include "core/fft/panel.hpp"
 
 namespace orvo::fft {
@@ -12,8 +13,8 @@ using four_step_plan = orvo_dft_four_step_plan;
 
 constexpr int64_t shortest_side = 16;
 
-/// The factor of element k of column j is w^(j (k mod f)) w^(j (k - k mod f)). A column has its f fine factors in a table
-/// and then its coarse ones: a part of the data's size, and one product for each element.
+/// The factor of element k of column j is w^(j (k mod f)) w^(j (k - k mod f)). A column has its f fine factors in a
+/// table and then its coarse ones: a part of the data's size, and one product for each element.
 constexpr int64_t fine_factors(int64_t n1) { return n1 < 256 ? 8 : 32; }
 constexpr int64_t factors_per_column(int64_t n1) { return fine_factors(n1) + ceil_div(n1, fine_factors(n1)); }
 

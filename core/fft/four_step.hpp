@@ -1,7 +1,7 @@
 // The plan and the kernels of the four-step transform of one line of n1 n2 points.
 #pragma once
 
-#include "core/fft/box.hpp"
+#include "core/fft/layout/lines.hpp"
 
 namespace orvo::fft {
 

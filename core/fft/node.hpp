@@ -34,7 +34,7 @@ struct node_state {
   int32_t only_way = 0;  // of the first node: a direction, or 0 for both
   const layer_entries* entries = nullptr;
   kept_memory half_spectrum;  // of the way back to reals in three dimensions and more
-  line_plan plans[4];  // by line_kind; only those that the node needs are made
+  line_plan plans[4];         // by line_kind; only those that the node needs are made
 };
 
 inline const line_plan& plan_of(const orvo_dft_descriptor& node, line_kind kind) {

@@ -4,7 +4,8 @@
 
 #include <cstring>
 
-#include "core/fft/box.hpp"
+#include "core/fft/layout/lines.hpp"
+#include "core/fft/line_plan.hpp"
 #include "core/prefetch.hpp"
 #include "core/transpose/tile.hpp"
 

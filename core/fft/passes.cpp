@@ -1,6 +1,7 @@
 // One pass: all lines of a box along one dimension.
 #include "core/fft/passes.hpp"
 
+#include "core/fft/node.hpp"
 #include "core/fft/panel.hpp"
 
 namespace orvo::fft {

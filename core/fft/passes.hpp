@@ -2,7 +2,8 @@
 // which it runs, and takes the first node's parallel_work_size bytes of scratch, aligned to 16 bytes.
 #pragma once
 
-#include "core/fft/box.hpp"
+#include "core/fft/layout/box.hpp"
+#include "core/fft/layout/packing.hpp"
 
 namespace orvo::fft {
 

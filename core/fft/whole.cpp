@@ -2,6 +2,8 @@
 //
 // After the pass along a dimension of real data the pairs are complex in all further dimensions, and each of the one or
 // two real planes is a real transform of one rank less.
+#include "core/fft/layout/spectra.hpp"
+#include "core/fft/node.hpp"
 #include "core/fft/panel.hpp"
 #include "core/fft/passes.hpp"
 
