@@ -44,7 +44,8 @@ struct factor {
 
 /// `all` holds the reflectors of every sweep; its index 0 is index `shift` of the factor.
 template <class T>
-void apply_in_groups(const sweep_group<T>& all, int64_t shift, const factor<T>& c, matrix_view<T> e, T* w) {
+void apply_in_groups(const sweep_group<T>& all, int64_t shift, const factor<T>& c, matrix_view<T> e, T* w,
+                     int64_t threads) {
   in_blocks({0, all.sweeps}, c.group_width, [&](range sweeps) {
     sweep_group<T> group = all;
     group.length -= sweeps.first;
@@ -52,18 +53,18 @@ void apply_in_groups(const sweep_group<T>& all, int64_t shift, const factor<T>& 
     group.v += sweeps.first * (1 + all.ldv);
     group.tau += sweeps.first;
     T* first = c.data + (shift + sweeps.first) * (c.from_right ? c.ld : 1);
-    orvo_lapack_lasinc(group, c.from_right, c.extent, first, c.ld, e, w, c.from_right ? c.extent : e.cols);
+    orvo_lapack_lasinc(group, c.from_right, c.extent, first, c.ld, e, w, c.from_right ? c.extent : e.cols, threads);
   });
 }
 
-/// Returns the info.
+/// `scratch` has room for the sweeps of so many threads. Returns the info.
 template <class T>
-int64_t reduce(const general_band<T>& band, const factor<T>& q, const factor<T>& pt, int64_t sweep_threads,
-               T* scratch) {
+int64_t reduce(const general_band<T>& band, const factor<T>& q, const factor<T>& pt, int64_t threads,
+               int64_t sweep_threads, T* scratch) {
   const matrix_view<T>& a = band.a;
   const int64_t kd = band.kd();
   const int64_t nbw = std::max(kd, band.kl + 1) + std::max(q.group_width, pt.group_width) - 1;
-  const int64_t lde = lapack_budget() * nbw;
+  const int64_t lde = threads * nbw;
   work_buffer<T> e, w;
   if (band.keeps_left || band.keeps_right) {
     e = work_buffer<T>(lde * nbw);
@@ -81,11 +82,11 @@ int64_t reduce(const general_band<T>& band, const factor<T>& q, const factor<T>&
 
   const matrix_view<T> squares{e.data(), lde, nbw, lde};
   if (band.keeps_left)
-    apply_in_groups<T>({true, a.rows, band.sweeps(), band.kl + 1, kd, a.data, a.ld, band.tauq}, 0, q, squares,
-                       w.data());
+    apply_in_groups<T>({true, a.rows, band.sweeps(), band.kl + 1, kd, a.data, a.ld, band.tauq}, 0, q, squares, w.data(),
+                       threads);
   if (band.keeps_right)  // the last two rows of a square matrix have no reflector
     apply_in_groups<T>({false, a.cols - 1, std::min(a.rows, a.cols - 2), kd, kd, a.at(0, 1), a.ld, band.taup}, 1, pt,
-                       squares, w.data());
+                       squares, w.data(), threads);
   return 0;
 }
 
@@ -112,7 +113,8 @@ int64_t orvo_lapack_gbbrdm(char vect, int64_t mode, int64_t m, int64_t n, int64_
     const factor<T> left{mode > 0, m > n && ncc > 0 ? ncc : m, q, ldq, group_width("L", m)};
     const factor<T> right{mode <= 0, n, pt, ldpt, group_width("R", n)};
     const bool has_room = lwork >= threaded_work_size<T>(longer_side, kl + ku, threads);
-    if (const int64_t info = reduce(band, left, right, has_room ? threads : 1, work + 2 * longer_side)) return info;
+    if (const int64_t info = reduce(band, left, right, threads, has_room ? threads : 1, work + 2 * longer_side))
+      return info;
   }
   for (int64_t k = 0; k < std::min(m, n); ++k) {
     work[k] = band.a(k, k);

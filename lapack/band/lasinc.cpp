@@ -26,9 +26,8 @@ void multiply_in_place(bool from_right, matrix_view<T> c, const T* e, int64_t ld
 
 template <class T>
 void orvo_lapack_lasinc(const sweep_group<T>& group, bool from_right, int64_t extent, T* c, int64_t ldc,
-                        matrix_view<T> e, T* w, int64_t ldw) {
+                        matrix_view<T> e, T* w, int64_t ldw, int64_t threads) {
   if (std::min({group.length, group.sweeps, group.first_size, group.later_size, extent}) < 1) return;
-  const int64_t threads = lapack_budget();
   const int64_t batch = std::clamp<int64_t>(e.rows / e.cols, 1, std::min(threads, group.blocks()));
   const int64_t most_chunks = std::clamp<int64_t>(extent / shortest_chunk, 1, threads);
   const matrix_view<T> whole =
@@ -53,8 +52,9 @@ void orvo_lapack_lasinc(const sweep_group<T>& group, bool from_right, int64_t ex
   });
 }
 
-#define INSTANTIATE(p, T) \
-  template void orvo_lapack_lasinc(const sweep_group<T>&, bool, int64_t, T*, int64_t, matrix_view<T>, T*, int64_t);
+#define INSTANTIATE(p, T)                                                                                          \
+  template void orvo_lapack_lasinc(const sweep_group<T>&, bool, int64_t, T*, int64_t, matrix_view<T>, T*, int64_t, \
+                                   int64_t);
 ORVO_FOR_EACH_PRECISION(INSTANTIATE)
 
 #define EXPORT(p, T)                                                                                                 \
@@ -63,6 +63,7 @@ ORVO_FOR_EACH_PRECISION(INSTANTIATE)
                                const int64_t* mc, T* c, const int64_t* ldc, const int64_t* nbw, T* e,                \
                                const int64_t* lde, T* w, const int64_t* ldw) {                                       \
     const sweep_group<T> group{upper(*storev) == 'C', *len, *nsw, *nb1, *nbs, v, *ldv, tau};                         \
-    orvo_lapack_lasinc(group, group.by_columns == (*mode > 0), *mc, c, *ldc, {e, *lde, *nbw, *lde}, w, *ldw);        \
+    orvo_lapack_lasinc(group, group.by_columns == (*mode > 0), *mc, c, *ldc, {e, *lde, *nbw, *lde}, w, *ldw,         \
+                       lapack_budget());                                                                             \
   }
 ORVO_FOR_EACH_REAL(EXPORT)

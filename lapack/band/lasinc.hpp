@@ -8,4 +8,4 @@
 /// e.cols columns or rows.
 template <class T>
 void orvo_lapack_lasinc(const orvo::sweep_group<T>& group, bool from_right, int64_t extent, T* c, int64_t ldc,
-                        orvo::matrix_view<T> e, T* w, int64_t ldw);
+                        orvo::matrix_view<T> e, T* w, int64_t ldw, int64_t threads);

@@ -6,11 +6,11 @@
 namespace orvo {
 
 template <class T>
-void orvo_lapack_applycr(const qz_stage& stage, const rotation_sets<T>& sets, matrix_view<T> q, matrix_view<T> z) {
+void orvo_lapack_applycr(const qz_stage& stage, const rotation_sets<T>& sets, matrix_view<T> q, matrix_view<T> z,
+                         int64_t threads) {
   if (sets.count <= 0 || (q.rows == 0 && z.rows == 0)) return;
   constexpr int64_t granule = 128 / sizeof(T);  // two cache lines
-  const int64_t budget = lapack_budget();
-  const int64_t chunk = std::max<int64_t>(1, tuned<T>(ispec::block_size, stage.name, sets.n, budget));
+  const int64_t chunk = std::max<int64_t>(1, tuned<T>(ispec::block_size, stage.name, sets.n, threads));
 
   const auto run_of = [&](int64_t set, const real_of<T>* c, const T* s) {
     const range steps{sets.ifirst[set] - 1, sets.ilast[set] - 1};
@@ -18,8 +18,8 @@ void orvo_lapack_applycr(const qz_stage& stage, const rotation_sets<T>& sets, ma
     return rotation_run<T>{c + start, s + start, steps, stage.order};
   };
   // A thread is worth waking for two chunks.
-  const int64_t threads = std::min(budget, ceil_div(sets.n, std::max(granule, 2 * chunk)));
-  lapack_region(threads, [&](int64_t thread, int64_t team) {
+  const int64_t useful_threads = ceil_div(sets.n, std::max(granule, 2 * chunk));
+  lapack_region(std::min(threads, useful_threads), [&](int64_t thread, int64_t team) {
     in_blocks(split_granules(q.rows, granule, team, thread), chunk, [&](range rows) {
       for (int64_t set = 0; set < sets.count; ++set) rotate_left_vectors(run_of(set, sets.cq, sets.sq), q, rows);
     });
@@ -34,7 +34,7 @@ void orvo_lapack_applycr(const qz_stage& stage, const rotation_sets<T>& sets, ma
 }
 
 #define INSTANTIATE(p, T) \
-  template void orvo_lapack_applycr(const qz_stage&, const rotation_sets<T>&, matrix_view<T>, matrix_view<T>);
+  template void orvo_lapack_applycr(const qz_stage&, const rotation_sets<T>&, matrix_view<T>, matrix_view<T>, int64_t);
 ORVO_FOR_EACH_COMPLEX(INSTANTIATE)
 
 }  // namespace orvo
@@ -46,7 +46,7 @@ using namespace orvo;
                           const int64_t* ilz, T* z, const int64_t* ldz, const int64_t* ifirst, const int64_t* ilast, \
                           const real_of<T>* cq, const real_of<T>* cz, const T* sq, const T* sz, T* dz) {             \
     orvo_lapack_applycr<T>(stage, {std::exchange(*nsets, 0), *n, ifirst, ilast, cq, cz, sq, sz, dz},                 \
-                           {q, *ilq ? *n : 0, *n, *ldq}, {z, *ilz ? *n : 0, *n, *ldz});                              \
+                           {q, *ilq ? *n : 0, *n, *ldq}, {z, *ilz ? *n : 0, *n, *ldz}, lapack_budget());             \
   }
 #define EXPORT_BOTH(p, T) EXPORT(p##gghrd_applycr, reduction_stage, T) EXPORT(p##hgeqz_applycr, iteration_stage, T)
 ORVO_FOR_EACH_COMPLEX(EXPORT_BOTH)

@@ -62,7 +62,7 @@ void reduce(const pencil<T>& pair, range active) {
   const int64_t threads = gghrd_threads<T>(pair.order());
   if (threads < 2) return orvo_lapack_xgghrd(pair, active);
   const int64_t nb = std::max<int64_t>(2, tuned<T>(ispec::block_size, "GGHRD", pair.order(), threads));
-  rotation_recorder<T> sets(reduction_stage, pair, nb);
+  rotation_recorder<T> sets(reduction_stage, pair, nb, threads);
   if (!sets) return orvo_lapack_xgghrd(pair, active);
 
   for (int64_t column = active.first; column < active.last - 2; ++column) {

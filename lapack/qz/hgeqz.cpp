@@ -267,7 +267,7 @@ int64_t orvo_lapack_hgeqz(char job, char compq, char compz, int64_t ilo, int64_t
     threads = std::min(threads, tuned<T>(ispec::threads, "HGEQZ", n, threads));
   if (threads > 1) {
     const int64_t nb = std::max<int64_t>(1, tuned<T>(ispec::block_size, "HGEQZ", n, threads));
-    if (rotation_recorder<T> sets(iteration_stage, pair, nb); sets) {
+    if (rotation_recorder<T> sets(iteration_stage, pair, nb, threads); sets) {
       start_vectors(compq, pair.q);
       start_vectors(compz, pair.z);
       return qz_iteration<T>(pair, {ilo - 1, ihi}, upper(job) == 'S', alpha, beta, sets, threads).run();

@@ -31,17 +31,19 @@ struct rotation_sets {
 
 /// Applies the sets to all rows of q and z, and puts ones back into dz.
 template <class T>
-void orvo_lapack_applycr(const qz_stage& stage, const rotation_sets<T>& sets, matrix_view<T> q, matrix_view<T> z);
+void orvo_lapack_applycr(const qz_stage& stage, const rotation_sets<T>& sets, matrix_view<T> q, matrix_view<T> z,
+                         int64_t threads);
 
 /// Room for some sets, which go to Q and Z whenever it is full. False if there is no memory.
 template <class T>
 class rotation_recorder {
  public:
-  rotation_recorder(const qz_stage& stage, const pencil<T>& pair, int64_t capacity)
+  rotation_recorder(const qz_stage& stage, const pencil<T>& pair, int64_t capacity, int64_t threads)
       : stage_(stage),
         pair_(pair),
         n_(pair.order()),
         capacity_(capacity),
+        threads_(threads),
         cosines_(2 * n_ * capacity),
         sines_(2 * n_ * capacity),
         dz_(capacity),
@@ -65,7 +67,7 @@ class rotation_recorder {
     const rotation_list<T> of_q = list(0), of_z = list(capacity_);
     orvo_lapack_applycr<T>(stage_,
                            {count_, n_, &bounds_[0], &bounds_[capacity_], of_q.c, of_z.c, of_q.s, of_z.s, &dz_[0]},
-                           pair_.q, pair_.z);
+                           pair_.q, pair_.z, threads_);
     count_ = 0;
   }
 
@@ -74,7 +76,7 @@ class rotation_recorder {
 
   qz_stage stage_;
   pencil<T> pair_;
-  int64_t n_, capacity_, count_ = 0;
+  int64_t n_, capacity_, threads_, count_ = 0;
   work_buffer<real_of<T>> cosines_;  // cq, then cz
   work_buffer<T> sines_, dz_;
   work_buffer<int64_t> bounds_;  // ifirst, then ilast

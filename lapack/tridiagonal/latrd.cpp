@@ -63,9 +63,9 @@ bool orvo::panel_takes_threads(char uplo, int64_t n) {
 }
 
 template <class T>
-void orvo_lapack_latrd(char uplo, int64_t n, int64_t nb, T* a, int64_t lda, real_of<T>* e, T* tau, T* w, int64_t ldw) {
+void orvo_lapack_latrd(char uplo, int64_t n, int64_t nb, T* a, int64_t lda, real_of<T>* e, T* tau, T* w, int64_t ldw,
+                       int64_t threads) {
   if (n < 1) return;
-  const int64_t threads = lapack_budget();
   work_buffer<T> slots;
   if (threads > 1 && panel_takes_threads<T>(uplo, n)) slots = work_buffer<T>(threads * n);
   if (!slots) return orvo_lapack_xlatrd(uplo, n, nb, a, lda, e, tau, w, ldw);
@@ -79,9 +79,9 @@ void orvo_lapack_latrd(char uplo, int64_t n, int64_t nb, T* a, int64_t lda, real
 #define EXPORT(p, h, he, T, R)                                                                                       \
   template void orvo::reduce_panel(stored_triangle<T>, const tridiagonal_panel<T>&, R*, T*, int64_t, T*);            \
   template bool orvo::panel_takes_threads<T>(char, int64_t);                                                         \
-  template void orvo_lapack_latrd(char, int64_t, int64_t, T*, int64_t, R*, T*, T*, int64_t);                         \
+  template void orvo_lapack_latrd(char, int64_t, int64_t, T*, int64_t, R*, T*, T*, int64_t, int64_t);                \
   void orvo_lapack_##p##latrd(const char* uplo, const int64_t* n, const int64_t* nb, T* a, const int64_t* lda, R* e, \
                               T* tau, T* w, const int64_t* ldw) {                                                    \
-    orvo_lapack_latrd(*uplo, *n, *nb, a, *lda, e, tau, w, *ldw);                                                     \
+    orvo_lapack_latrd(*uplo, *n, *nb, a, *lda, e, tau, w, *ldw, lapack_budget());                                    \
   }
 ORVO_FOR_EACH_HERMITIAN(EXPORT)

@@ -9,10 +9,9 @@
 using namespace orvo;
 
 template <class T>
-void orvo_lapack_sytd3(stored_triangle<T> a, real_of<T>* d, real_of<T>* e, T* tau) {
+void orvo_lapack_sytd3(stored_triangle<T> a, real_of<T>* d, real_of<T>* e, T* tau, int64_t threads) {
   const char uplo = a.uplo();
   const int64_t n = a.n;
-  int64_t threads = lapack_budget();
   const int64_t nx =
       std::max<int64_t>(1, orvo_lapack_ilaenv(ispec::crossover, routine_name<T>(is_complex<T> ? "HETD2" : "SYTD2"),
                                               {&uplo, 1}, n, -1, -1, -1));
@@ -68,5 +67,5 @@ void orvo_lapack_sytd3(stored_triangle<T> a, real_of<T>* d, real_of<T>* e, T* ta
   orvo_lapack_sytd2(a, steps, d, e, tau);
 }
 
-#define INSTANTIATE(p, T) template void orvo_lapack_sytd3(stored_triangle<T>, real_of<T>*, real_of<T>*, T*);
+#define INSTANTIATE(p, T) template void orvo_lapack_sytd3(stored_triangle<T>, real_of<T>*, real_of<T>*, T*, int64_t);
 ORVO_FOR_EACH_PRECISION(INSTANTIATE)

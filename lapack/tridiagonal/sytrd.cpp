@@ -39,7 +39,7 @@ void reduce_blocked(stored_triangle<T> a, panel_plan plan, real_of<T>* d, real_o
   for (int64_t done = 0; done < blocked; done += nb) {
     const stored_triangle<T> block = a.rest(done);
     const int64_t first = a.unreduced(done).first;
-    orvo_lapack_latrd(a.uplo(), block.n, nb, block.a, a.ld, e + first, tau + first, work, a.n);
+    orvo_lapack_latrd(a.uplo(), block.n, nb, block.a, a.ld, e + first, tau + first, work, a.n, threads);
 
     // A -= V W^H + W V^H
     const range rows = block.unreduced(nb);
@@ -47,14 +47,13 @@ void reduce_blocked(stored_triangle<T> a, panel_plan plan, real_of<T>* d, real_o
     const matrix_view<T> v{block.at(rows.first, a.upper ? rest.n : 0), rest.n, nb, a.ld};
     const matrix_view<T> w{work + rows.first, rest.n, nb, a.n};
     lapack_region(threads, [&](int64_t thread, int64_t team) {
-      if (thread == 0) threads = team;
       for (const range piece : folded_pieces(a.upper, rest.n, team, thread))
         orvo_lapack_ps_syr2k_nb(a.upper, piece, v, w, rest.at(0, piece.first), a.ld);
     });
     restore_tridiagonal(a, {done, done + nb}, d, e);
   }
   const int64_t first = a.unreduced(blocked).first;
-  orvo_lapack_sytd3(a.rest(blocked), d + first, e + first, tau + first);
+  orvo_lapack_sytd3(a.rest(blocked), d + first, e + first, tau + first, threads);
 }
 
 template <class T>

@@ -25,10 +25,10 @@ void restore_tridiagonal(stored_triangle<T> a, range steps, real_of<T>* d, const
 
 }  // namespace orvo
 
-/// The exported routine, with scalars by value
+/// The exported routine, with scalars by value and the budget of the call
 template <class T>
 void orvo_lapack_latrd(char uplo, int64_t n, int64_t nb, T* a, int64_t lda, orvo::real_of<T>* e, T* tau, T* w,
-                       int64_t ldw);
+                       int64_t ldw, int64_t threads);
 /// orvo_lapack_sytd2 with threads, in full storage
 template <class T>
-void orvo_lapack_sytd3(orvo::stored_triangle<T> a, orvo::real_of<T>* d, orvo::real_of<T>* e, T* tau);
+void orvo_lapack_sytd3(orvo::stored_triangle<T> a, orvo::real_of<T>* d, orvo::real_of<T>* e, T* tau, int64_t threads);

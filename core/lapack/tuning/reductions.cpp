@@ -40,6 +40,13 @@ tuning_answer sptrd_answer(const tuning_query& q) {
 }
 const tuning_row sptrd_row("SPTRD", sptrd_answer);
 
+/// By way of a band: the block size is the number of its off-diagonals.
+tuning_answer syrdb_answer(const tuning_query& q) {
+  if (q.ispec == ispec::block_size) return 64;
+  return std::nullopt;
+}
+const tuning_row syrdb_row("SYRDB", syrdb_answer);
+
 /// The crossover counts columns. The block size is the number of them in one product of a thread.
 tuning_answer labrd_answer(const tuning_query& q) {
   if (q.ispec == ispec::crossover) return 200;
