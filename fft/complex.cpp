@@ -2,7 +2,7 @@
 //
 //   rank 2      along 0, divided by 1;  along 1, divided by 0
 //   rank r > 2  along 0 and 1, then 2, ..., r - 2, each divided by r - 1;  along r - 1, divided by r - 2
-#include "fft/pass.hpp"
+#include "fft/call.hpp"
 
 namespace orvo::fft {
 namespace {

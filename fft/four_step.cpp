@@ -6,7 +6,7 @@
 #include "core/fft/four_step.hpp"
 
 #include "core/transpose/omatcopy2.hpp"
-#include "fft/pass.hpp"
+#include "fft/call.hpp"
 #include "orvo/trans.h"
 
 namespace orvo::fft {

@@ -8,7 +8,7 @@
 
 #include "core/fft/spread.hpp"
 #include "core/transpose/omatcopy2.hpp"
-#include "fft/pass.hpp"
+#include "fft/call.hpp"
 
 namespace orvo::fft {
 namespace {

@@ -1,7 +1,7 @@
 // Real transforms with a packed spectrum on a team. A batch is cut into runs of whole transforms. Of single transforms
 // only one of rank 2 is divided: its rows, then its real columns on the caller, then its pairs of columns; backward in
 // the reverse order.
-#include "fft/pass.hpp"
+#include "fft/call.hpp"
 
 namespace orvo::fft {
 namespace {

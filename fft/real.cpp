@@ -6,7 +6,7 @@
 //   rank r > 2  along 0 and 1; 2, ..., r - 2; r - 1         along r - 1; 2, ..., r - 2; 1 and 0
 #include <optional>
 
-#include "fft/pass.hpp"
+#include "fft/call.hpp"
 
 namespace orvo::fft {
 namespace {

@@ -37,7 +37,7 @@ void orvo::reduce_panel(stored_triangle<T> a, const tridiagonal_panel<T>& panel,
     T* y = panel.w.at(step.active.first, panel.own(k));
     T* of_v = panel.spare(k);
     T* of_w = slots;
-    if (shared && a.upper) std::swap(of_v, of_w);
+    if (shared && a.upper) std::swap(of_v, of_w);  // callers see which one stays behind in W
     constexpr int64_t tasks = 3;
     const auto run_tasks = [&](range own, int64_t team) {
       if (own.holds(0)) add_partial_vectors(step.active.size(), team - 1, slots + a.n, a.n, y);

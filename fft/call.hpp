@@ -1,4 +1,11 @@
-// What the compute drivers share: one call, and the regions that divide it.
+// What the compute drivers share: one call, and the regions that divide it. From the top down a run goes through
+//
+//   the user's record      commit_descriptor.cpp
+//   its node               core/fft/node.cpp
+//   a driver               complex.cpp, real.cpp, packed.cpp: which passes there are for a kind of data
+//   the passes             here a box is divided among the threads; core/fft/passes.cpp takes all lines of a part
+//   panels                 core/fft/panel.hpp: neighbouring lines, gathered where they aren't contiguous
+//   contiguous lines       core/fft/line_plan.hpp, over fft_adapter/
 #pragma once
 
 #include "core/fft/layout/spectra.hpp"
