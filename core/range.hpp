@@ -12,6 +12,7 @@ struct range {
   constexpr bool empty() const { return last <= first; }
   constexpr bool holds(int64_t i) const { return first <= i && i < last; }
   constexpr bool holds(range r) const { return first <= r.first && r.last <= last; }
+  constexpr range moved_by(int64_t offset) const { return {first + offset, last + offset}; }
   constexpr bool operator==(const range&) const = default;
 };
 

@@ -81,8 +81,7 @@ constexpr range split_two_groups(bool growing, int64_t n, int64_t p, int64_t t) 
   const int64_t half = p / 2;
   const int64_t share = (n <= 1024 ? n / 2 : growing ? 2 * n / 3 : n / 3) / 8 * 8;
   if (t < half) return split_granules(share, 8, half, t);
-  const range r = split_granules(n - share, 8, p - half, t - half);
-  return {share + r.first, share + r.last};
+  return split_granules(n - share, 8, p - half, t - half).moved_by(share);
 }
 
 }  // namespace orvo::level2

@@ -74,7 +74,7 @@ void pass_share(const communicator& comm, int target, const share<T, I>& its, co
   const pds::matrix_entries<T, I>& all = call.entries;
   const auto pass_entries = [&](const I* starts, const int64_t* targets, int64_t*& next_target, int64_t before) {
     its.for_each_piece(starts, [&](range some) {
-      const range of_both{before + some.first, before + some.last};
+      const range of_both = some.moved_by(before);
       pass(targets, some, next_target);
       pass(all.entry_value_pos, of_both, into.entry_value_pos);
       if (call.scaled) pass(all.entry_scale_row, of_both, into.entry_scale_row);

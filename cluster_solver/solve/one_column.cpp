@@ -121,9 +121,8 @@ class one_column {
   void between_sweeps(int64_t thread, int64_t team) const {
     for (int64_t level = 0; level < context_.factor.levels; ++level) {
       const range piece = context_.factor.pieces[level];
-      const range share = split_even(piece.size(), team, thread);
-      pds::solve_between_sweeps(context_.factor_at(level), context_.steps(),
-                                {piece.first + share.first, piece.first + share.last}, x_);
+      const range own = split_even(piece.size(), team, thread).moved_by(piece.first);
+      pds::solve_between_sweeps(context_.factor_at(level), context_.steps(), own, x_);
     }
   }
 

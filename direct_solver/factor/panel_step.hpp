@@ -107,8 +107,7 @@ class panel_step {
   void load(const panel_view<T, I>& panel) const {
     if (!job_.entries.entry_col_start) return;
     const range mine = team_.share(panel.columns.size());
-    const int64_t first = panel.columns.first;
-    scatter(job_.structure, job_.form, job_.entries, panel, {first + mine.first, first + mine.last});
+    scatter(job_.structure, job_.form, job_.entries, panel, mine.moved_by(panel.columns.first));
   }
 
   /// Applies the sources of panel s as rule_for(source) says; view_of(source) finds them. False if the team has failed

@@ -52,10 +52,7 @@ struct row_transfer {
     loop([this](auto value, int64_t row) { return value * scale[row]; });
   }
   /// The rows of one thread, when they are shared
-  range share(int64_t thread, int64_t team) const {
-    const range part = split_even(rows.size(), team, thread);
-    return {rows.first + part.first, rows.first + part.last};
-  }
+  range share(int64_t thread, int64_t team) const { return split_even(rows.size(), team, thread).moved_by(rows.first); }
 };
 
 /// x(i) = b(d(i)), scaled; both have n rows.

@@ -20,8 +20,7 @@ constexpr std::array<range, 2> orvo_lapack_mirrored_split(range columns, int64_t
   const int64_t middle = columns.first + columns.size() / 2;
   const range left = split_granules(middle - columns.first, granule, parts, part);
   const range right = split_granules(columns.last - middle, granule, parts, parts - 1 - part);
-  return {range{columns.first + left.first, columns.first + left.last},
-          range{middle + right.first, middle + right.last}};
+  return {left.moved_by(columns.first), right.moved_by(middle)};
 }
 
 }  // namespace orvo

@@ -8,8 +8,6 @@ using namespace orvo;
 
 namespace {
 
-constexpr range moved_to(int64_t first, range r) { return {first + r.first, first + r.last}; }
-
 /// Runs the two small products of a step on the first two threads.
 template <class Section>
 void run_sections(int64_t thread, int64_t team, Section&& section) {
@@ -44,9 +42,9 @@ struct copy_scheme {
   void form_y(const bidiagonal_panel<T>& panel, int64_t i) {
     lapack_region(threads, [&](int64_t thread, int64_t team) {
       if (thread == 0) threads = team;
-      const range own = moved_to(i + 1, split_remainder_first(panel.a.cols - i - 1, team, thread));
+      const range own = split_remainder_first(panel.a.cols - i - 1, team, thread).moved_by(i + 1);
       for (int64_t block = ceil_div(own.size(), nbc) - 1; block >= 0; --block) {
-        const range columns = overlap(own, moved_to(own.first + block * nbc, {0, nbc}));
+        const range columns = overlap(own, range{0, nbc}.moved_by(own.first + block * nbc));
         panel.multiply_for_y(i, columns);
         if (panel.upper()) panel.load_row(i, columns);
       }
@@ -62,7 +60,7 @@ struct copy_scheme {
     const int64_t m = panel.a.rows;
     lapack_region(threads, [&](int64_t thread, int64_t team) {
       if (thread == 0) threads = team;
-      const range own = moved_to(columns.first, split_remainder_first(columns.size(), team, thread));
+      const range own = split_remainder_first(columns.size(), team, thread).moved_by(columns.first);
       T* target = partial_vector(panel, i, partials, thread, team);
       std::fill(target + i + 1, target + m, T(0));
       in_blocks(own, nbc, [&](range block) {
@@ -71,7 +69,7 @@ struct copy_scheme {
       });
       run_sections(thread, team, [&](int64_t s) { panel.section_for_x(i, s); });
       team_barrier(team);
-      const range rows = moved_to(i + 1, split_remainder_first(m - i - 1, team, thread));
+      const range rows = split_remainder_first(m - i - 1, team, thread).moved_by(i + 1);
       add_to_x(panel, i, rows, partials, std::min(columns.size(), team - 1));
       panel.finish_x(i, rows);
       if (!panel.upper()) panel.update_column(i, rows);
@@ -96,7 +94,7 @@ struct in_place_scheme {
     lapack_region(parts, [&](int64_t thread, int64_t team) {
       const range own = split_remainder_first(parts, team, thread);
       for (int64_t k = own.first; k < own.last; ++k)
-        part(k, moved_to(columns.first, split_tail(columns.size(), parts, k)));
+        part(k, split_tail(columns.size(), parts, k).moved_by(columns.first));
       run_sections(thread, team, section);
     });
   }

@@ -79,8 +79,8 @@ int64_t factor_through_stripes(packed_matrix<T> a, int64_t nb, T* work, int64_t 
     if (asked_to_stop<T>("PPTRF", 0, block.last)) return ORVO_LAPACK_STOPPED;
     if (block.last < a.n)
       lapack_region(threads, [&](int64_t thread, int64_t team) {
-        const range share = split_granules(a.n - block.last, 8, team, thread);
-        in_blocks({block.last + share.first, block.last + share.last}, nb, [&](range chunk) {
+        const range own = split_granules(a.n - block.last, 8, team, thread).moved_by(block.last);
+        in_blocks(own, nb, [&](range chunk) {
           solve_chunk(diagonal, stripe<T>(a, chunk, block, work + (thread + 1) * a.n * nb));
         });
       });

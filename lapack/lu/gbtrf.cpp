@@ -97,8 +97,7 @@ class band_lu {
     const int64_t corner = std::min(reach_, panel.first + kv_);  // the first column of A13
     const int64_t worth = count * l.rows * l.cols * (is_complex<T> ? 4 : 1) / work_of_thread;
     lapack_region(std::min(threads, worth), [&](int64_t thread, int64_t team) {
-      const range share = split_granules(count, 4, team, thread);
-      const range own = {panel.last + share.first, panel.last + share.last};
+      const range own = split_granules(count, 4, team, thread).moved_by(panel.last);
       if (const range inside = overlap(own, {panel.last, corner}); !inside.empty()) {
         interchange_rows(a_, ipiv_, panel, inside);
         solve_and_multiply(panel, l, a_.block(panel, inside), inside);

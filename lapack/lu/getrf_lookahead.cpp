@@ -46,10 +46,9 @@ class lookahead_lu {
 
     // The columns beyond the square still lack the last panel, and every panel the interchanges after it.
     lapack_region(threads_, [&](int64_t thread, int64_t team) {
-      const range beyond = split_tail(a_.cols - k_, team, thread), own = split_tail(nb_, team, thread);
-      solve_rows_of_u(a_, ipiv_, panel, {k_ + beyond.first, k_ + beyond.last});
-      for (int64_t j = 0; j + nb_ < k_; j += nb_)
-        interchange_rows(a_, ipiv_, {j + nb_, k_}, {j + own.first, j + own.last});
+      const range beyond = split_tail(a_.cols - k_, team, thread).moved_by(k_), own = split_tail(nb_, team, thread);
+      solve_rows_of_u(a_, ipiv_, panel, beyond);
+      for (int64_t j = 0; j + nb_ < k_; j += nb_) interchange_rows(a_, ipiv_, {j + nb_, k_}, own.moved_by(j));
     });
     return result_;
   }

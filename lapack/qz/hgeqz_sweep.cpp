@@ -23,8 +23,7 @@ void run_on_team(const qz_sweep<T>& sweep, int64_t threads) {
   };
 
   lapack_region(threads, [&](int64_t thread, int64_t team) {
-    const range share = split_remainder_first(steps.size(), team, thread);
-    const range own{steps.first + share.first, steps.first + share.last};
+    const range own = split_remainder_first(steps.size(), team, thread).moved_by(steps.first);
     if (!own.empty()) {
       trail({steps.first, own.first}, [&](range some) { sweep.apply_left(some, {own.first + 1, own.last + 1}); });
       in_blocks(own, sweep.window, [&](range some) {

@@ -31,7 +31,7 @@ void run_parts(const row_parts<I>& parts, double work, Compute&& compute) {
     const int64_t each = spblas::product_pieces(team, work) / team;
     shared.work_off(parts.count * each, t, team, [&](int64_t piece) {
       const range part = parts[piece / each], run = split_even(part.size(), each, piece % each);
-      if (!run.empty()) compute(range{part.first + run.first, part.first + run.last});
+      if (!run.empty()) compute(run.moved_by(part.first));
     });
   });
 }

@@ -42,7 +42,7 @@ struct bands {
   /// What thread t >= cards takes of `some`, in fours:   512-1000, threads 1 to 3 -> 164 164 160
   constexpr range host_piece(range some, int64_t team, int64_t t) const {
     const range piece = split_ceil(some.size(), team - cards, t - cards, 4);
-    return {some.first + piece.first, some.first + piece.last};
+    return piece.moved_by(some.first);
   }
 };
 

@@ -45,8 +45,7 @@ static void multiply_unpacked(char side, char uplo, char transa, char diag, int6
     const orvo::range others = lower ? orvo::range{own.last, order} : orvo::range{0, own.first};
     orvo::run_team(threads, [&](int64_t thread, int64_t team) {
       const orvo::range part = orvo::split_even(own.size(), team, thread);
-      orvo_blas_unpack_triangle(uplo, order, orvo::range{first + part.first, first + part.last}, ap,
-                                a + part.first * lda, lda);
+      orvo_blas_unpack_triangle(uplo, order, part.moved_by(first), ap, a + part.first * lda, lda);
     });
     const auto multiply_triangle = [&] {
       orvo_blas_trmm_host(side, uplo, transa, diag, left ? own.size() : m, left ? n : own.size(), alpha, a + own.first,

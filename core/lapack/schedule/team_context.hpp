@@ -21,8 +21,7 @@ struct team_member {
   /// This member's piece; the leader's is the first and the longest.
   range share(range whole) const {
     if (size == 1) return whole;
-    const range piece = split_remainder_first(whole.size(), size, rank);
-    return {whole.first + piece.first, whole.first + piece.last};
+    return split_remainder_first(whole.size(), size, rank).moved_by(whole.first);
   }
 };
 
