@@ -16,6 +16,8 @@ template <class R>
 ORVO_CORE_API void real_lines(const orvo_dft_descriptor& node, direction way, packing layout, const box<R>& data,
                               void* scratch);
 
+// Several passes in a row (whole.cpp)
+
 /// The passes along dimensions 0 and 1, slab by slab, of a complex transform or of a real one with complex storage.
 /// The backward real one overwrites its source.
 template <class R>

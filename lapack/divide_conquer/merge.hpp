@@ -14,8 +14,8 @@ int64_t orvo_lapack_laed2(const merge_problem<R>& merge, int64_t threads);
 template <class R>
 int64_t orvo_lapack_laed3(int64_t k, int64_t n1, R* d, matrix_view<R> q, R rho, R* dlamda, const R* q2,
                           const int64_t* indx, const int64_t* ctot, R* w, R* s, int64_t threads);
-/// All three steps. With an order, scratch has k elements for each thread. Returns laed4's info for the first root that
-/// was not found.
+/// The three steps of a secular equation on a team (laed3.cpp). With an order, scratch has k elements for each thread.
+/// Returns laed4's info for the first root that was not found.
 template <class R>
 int64_t solve(const secular_equation<R>& equation, R* scratch, int64_t threads);
 

@@ -94,7 +94,7 @@ class alignas(64) step_counter {
   std::atomic<int64_t> count_{0};
 };
 
-/// qz_sweep::run on a team, with the same result
+/// qz_sweep::run on a team, with the same result (hgeqz_sweep.cpp)
 template <class T>
 void run_on_team(const qz_sweep<T>& sweep, int64_t threads);
 

@@ -5,7 +5,8 @@
 
 namespace orvo {
 
-/// Reduces the columns of a panel of A, which they may be part of or a copy. `slots` has a.n elements for each thread.
+/// Reduces the columns of a panel of A, which they may be part of or a copy (latrd.cpp). `slots` has a.n elements for
+/// each thread.
 template <class T>
 void reduce_panel(stored_triangle<T> a, const tridiagonal_panel<T>& panel, real_of<T>* e, T* tau, int64_t threads,
                   T* slots);

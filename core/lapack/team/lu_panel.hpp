@@ -1,4 +1,4 @@
-// The LU factorization of a panel by a whole team.
+// The LU factorization of a panel by a whole team. It is the recursive one of core/lapack/lu.cpp.
 #pragma once
 
 #include "core/lapack/lu.hpp"
