@@ -50,32 +50,6 @@ void permute_rows(const structure<I>& s, const I* starts, const array<I>& column
     std::copy_n(columns.data() + starts[s.perm[k]], new_starts[k + 1] - new_starts[k], new_columns + new_starts[k]);
 }
 
-/// The ordering has numbered side 0, side 2, separator, and so on within the sides. This puts all leaves first and the
-/// separators behind them, which changes no fill, and returns the row and the domain at each new position.
-template <class I>
-solver::dissected<I> leaves_first(const structure<I>& s, const array<I>& node_weights) {
-  const int64_t leaves = s.num_domains;
-  array<I> row_at(s.n);
-  for (I row = 0; row < s.n; ++row) row_at[s.perm[row]] = row;
-
-  solver::dissected<I> result{array<I>(s.n), array<I>(s.n)};
-  I taken = 0, next_of_leaves = 0, next_of_separators = std::accumulate(&node_weights[0], &node_weights[leaves], I{0});
-  I separator = static_cast<I>(leaves);
-  const auto take = [&](I& next, I count, I domain) {
-    std::copy_n(row_at.data() + taken, count, result.node_at.data() + next);
-    std::fill_n(result.domain_at.data() + next, count, domain);
-    taken += count;
-    next += count;
-  };
-  for (I leaf = 0; leaf < leaves; ++leaf) {
-    take(next_of_leaves, node_weights[leaf], leaf);
-    // Then come the separators of the subtrees that end with this leaf.
-    for (int64_t below = 2; (leaf + 1) % below == 0; below *= 2)
-      take(next_of_separators, node_weights[2 * leaves - 2 * leaves / below + leaf / below], separator++);
-  }
-  return result;
-}
-
 template <class I>
 void set_order(structure<I>& s, const array<I>& row_at, const array<I>& graph) {
   std::copy(row_at.begin(), row_at.end(), s.perm);
@@ -231,6 +205,30 @@ void map_values(structure<I>& s, const needed_rows& rows, const array<I>& column
 
 }  // namespace
 
+template <class I>
+solver::dissected<I> leaves_first(const structure<I>& s, const array<I>& node_weights) {
+  const int64_t leaves = s.num_domains;
+  array<I> row_at(s.n);
+  for (I row = 0; row < s.n; ++row) row_at[s.perm[row]] = row;
+
+  solver::dissected<I> result{array<I>(s.n), array<I>(s.n)};
+  I taken = 0, next_of_leaves = 0, next_of_separators = std::accumulate(&node_weights[0], &node_weights[leaves], I{0});
+  I separator = static_cast<I>(leaves);
+  const auto take = [&](I& next, I count, I domain) {
+    std::copy_n(row_at.data() + taken, count, result.node_at.data() + next);
+    std::fill_n(result.domain_at.data() + next, count, domain);
+    taken += count;
+    next += count;
+  };
+  for (I leaf = 0; leaf < leaves; ++leaf) {
+    take(next_of_leaves, node_weights[leaf], leaf);
+    // Then come the separators of the subtrees that end with this leaf.
+    for (int64_t below = 2; (leaf + 1) % below == 0; below *= 2)
+      take(next_of_separators, node_weights[2 * leaves - 2 * leaves / below + leaf / below], separator++);
+  }
+  return result;
+}
+
 template <class R, class I>
 distribution<I> analyse_on_all_ranks(structure<I>& s, const communicator& comm, const solver::panel_limits& panels) {
   array<I> node_weights;
@@ -267,6 +265,8 @@ int64_t values_needed(const structure<I>& s, const communicator& comm, const dis
   return rows.leaves.size() + rows.top.size() + (s.full_rows ? s.offd_dom_top_full : s.offd_dom_top);
 }
 
+template solver::dissected<int32_t> leaves_first(const structure<int32_t>&, const array<int32_t>&);
+template solver::dissected<int64_t> leaves_first(const structure<int64_t>&, const array<int64_t>&);
 #define INSTANTIATE(copy, R, C, I) \
   template distribution<I> analyse_on_all_ranks<R, I>(structure<I>&, const communicator&, const solver::panel_limits&);
 ORVO_PDS_FOR_EACH_COPY(INSTANTIATE)

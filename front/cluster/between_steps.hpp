@@ -18,6 +18,11 @@ void provide(T*& array, int64_t count, Size... value_bytes) {
   require(renew(array, count, value_bytes...), ORVO_SOLVER_NO_MEMORY);
 }
 
+/// The ordering has numbered side 0, side 2, separator, and so on within the sides. This puts all leaves first and the
+/// separators behind them, which changes no fill. `perm` has the place of each row.
+template <class I>
+solver::dissected<I> leaves_first(const structure<I>& s, const array<I>& node_weights);
+
 /// The tables that the steps change or read in another form, as the single machine has them: supernodes from 1
 template <class I>
 struct distribution {

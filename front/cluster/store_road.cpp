@@ -2,6 +2,7 @@
 
 #include "cluster_solver/rank_factor.hpp"
 #include "front/cluster/layer_calls.hpp"
+#include "front/cluster/shared_dissection.hpp"
 
 namespace orvo::cluster {
 namespace {
@@ -28,10 +29,20 @@ void store_road<T, I>::analyse(const orvo_solver_matrix& a) {
     parameters.panels = panels;
     parameters.matching = !job_.options.no_matching;
     parameters.count_columns = [this](auto&&... arguments) { count_columns(arguments...); };
+    parameters.many_nodes = large_graph;
+    parameters.dissect_large = [this](const solver::compressed_rows<I>& edges) {
+      announce<I>(job_.comm, request::dissect);
+      return dissect_on_all_ranks<real_of<T>>(job_, leaves, &edges);
+    };
     plan = solver::analyse(matrix.emplace(a, job_.options.merge_percent), parameters, scales);
     map_to_ranks();
   };
-  led_by_root<I>(job_.comm, lead, [&](request) {
+  led_by_root<I>(job_.comm, lead, [&](request what) {
+    if (what == request::dissect) {
+      // Rank 0 fails with the others, and tells them again.
+      solver::status_of([&] { dissect_on_all_ranks<real_of<T>, I>(job_, leaves, nullptr); });
+      return;
+    }
     const int32_t number = job_.comm.number();
     I nodes;
     job_.comm.bcast(&nodes, 1);

@@ -1,5 +1,5 @@
 // The central analysis on several ranks. Rank 0 analyses as the single machine does, with a leaf or two for every rank;
-// the others help it count the columns.
+// the others help it order a large graph and count the columns.
 #pragma once
 
 #include <optional>
@@ -28,6 +28,7 @@ class store_road final : public road<T> {
 
   int64_t leaves;  // of the tree
   solver::panel_limits panels;
+  int64_t large_graph = 10'000;  // nodes; a smaller one rank 0 orders alone
   solve_memory<T, I> solves;
 
   // On rank 0 only

@@ -25,8 +25,8 @@ typedef struct {
 } orvo_cluster_rows;
 
 typedef enum {
-  ORVO_CLUSTER_CENTRAL,    /* rank 0 orders the matrix */
-  ORVO_CLUSTER_DISTRIBUTED /* all ranks order it; no blocks, no merged rows, and nothing is matched or scaled */
+  ORVO_CLUSTER_CENTRAL,    /* rank 0 does it; the others help to find the order of a large matrix */
+  ORVO_CLUSTER_DISTRIBUTED /* all ranks do; no blocks, no merged rows, and nothing is matched or scaled */
 } orvo_cluster_analysis;
 
 typedef struct {

@@ -29,6 +29,14 @@ template <class I>
 using column_counter =
     std::function<void(const compressed_rows<I>& graph, const I* perm, const I* inverse, const I* parent, I* counts)>;
 
+/// A nested dissection: the node and the domain at each place, from 0. The leaves are the first domains, and each
+/// separator comes after the domains that it separates.
+template <class I>
+struct dissected {
+  array<I> node_at;
+  array<I> domain_at;
+};
+
 template <class I>
 struct analysis_parameters {
   int64_t threads = 1;
@@ -39,6 +47,9 @@ struct analysis_parameters {
   std::span<const int64_t> last_rows;   // (block) rows from 0; BAD_ARGUMENT if out of range or repeated
   bool dense_last_rows = false;         // they are a Schur block
   column_counter<I> count_columns;      // empty: orvo_pds_lnnt_zovuvod
+  /// Dissects a graph of at least `many_nodes` without very long lists. Empty: orvo_pds_metis_nodend_zovuvod_zep
+  std::function<dissected<I>(const compressed_rows<I>& edges)> dissect_large;
+  int64_t many_nodes = 0;
 };
 
 /// The contents of all arrays count from 1, unless it is said otherwise. A "column" is a block column in block and

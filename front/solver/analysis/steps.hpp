@@ -20,13 +20,6 @@ struct ordered_nodes {
 /// The pairs of the tree table that stand for the domains, in the domains' order
 array<int64_t> pairs_of_domains(int64_t leaves);
 
-/// A nested dissection: the node and the domain at each place, from 0
-template <class I>
-struct dissected {
-  array<I> node_at;
-  array<I> domain_at;
-};
-
 /// The final order from a first one, in which `parent` and `count` are given; `width` is by nodes. The places from
 /// `free` on stay as they are.
 template <class I>

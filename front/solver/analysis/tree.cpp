@@ -20,16 +20,18 @@ bool has_dense_node(const compressed_rows<I>& edges) {
 }
 
 template <class I>
-dissected<I> dissect(compressed_rows<I>& edges, int64_t leaves, int64_t threads) {
+dissected<I> dissect(compressed_rows<I>& edges, int64_t leaves, const analysis_parameters<I>& parameters) {
   constexpr I ten_times_the_mean = 100;
   constexpr int64_t nodes_a_thread = pds::minimum_degree_limit;
   const I n = static_cast<I>(edges.size());
+  const bool prunes = has_dense_node(edges);
+  if (parameters.dissect_large && !prunes && n >= parameters.many_nodes) return parameters.dissect_large(edges);
   dissected<I> result{array<I>(n), array<I>(n)};
   if (n == 0) return result;
 
-  const I options[8] = {has_dense_node(edges) ? 1 : 0, 3, 1, 2, 0, pds::compression_flag, ten_times_the_mean, 1};
+  const I options[8] = {prunes ? 1 : 0, 3, 1, 2, 0, pds::compression_flag, ten_times_the_mean, 1};
   const I from_one = 1;
-  const I team = static_cast<I>(std::clamp<int64_t>(n / nodes_a_thread, 1, threads));
+  const I team = static_cast<I>(std::clamp<int64_t>(n / nodes_a_thread, 1, parameters.threads));
   I domains = static_cast<I>(leaves), error = 0;
   array<I> inverse(n), ranges(4 * leaves);
   symbolic_calls<I>::ordering(&n, edges.start.data(), edges.index.data(), &from_one, options, result.node_at.data(),
@@ -49,7 +51,7 @@ dissected<I> dissect(compressed_rows<I>& edges, int64_t leaves, int64_t threads)
 /// The last rows stay out of the dissection, and join its last domain.
 template <class I>
 dissected<I> dissect_before_last_rows(node_graph<I>& graph, const analysis_parameters<I>& parameters, int64_t leaves) {
-  if (parameters.last_rows.empty()) return dissect(graph.edges, leaves, parameters.threads);
+  if (parameters.last_rows.empty()) return dissect(graph.edges, leaves, parameters);
   const int64_t n = graph.size();
   array<I> renamed(n, 0), others;
   for (const int64_t row : parameters.last_rows) {
@@ -64,7 +66,7 @@ dissected<I> dissect_before_last_rows(node_graph<I>& graph, const analysis_param
   }
 
   compressed_rows<I> edges = subgraph(graph.edges, renamed, std::ssize(others), parameters.threads);
-  dissected<I> result = dissect(edges, leaves, parameters.threads);
+  dissected<I> result = dissect(edges, leaves, parameters);
   for (I& node : result.node_at) node = others[node];
   result.node_at.insert(result.node_at.end(), parameters.last_rows.begin(), parameters.last_rows.end());
   result.domain_at.resize(n, static_cast<I>(2 * leaves - 2));

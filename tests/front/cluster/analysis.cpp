@@ -16,8 +16,9 @@ std::vector<int64_t> order_of(const cluster_handle& solver, int64_t n) {
 }
 
 TEST(cluster_analysis, gives_a_good_order_and_fair_shares) {
-  const grid_matrix<double> grid(ORVO_SOLVER_POSITIVE_DEFINITE, {20, 20, 20});
-  double flops_with_metis = 0;
+  const grid_matrix<double> grid(ORVO_SOLVER_POSITIVE_DEFINITE, {22, 22, 22});  // large enough for a shared ordering
+  const solver_handle alone(grid.description());
+  const double flops_alone = alone.statistics().factor_flops;
   on_ranks({-1, 2, 3, 4}, [&](const communicator& comm) {
     for (const orvo_cluster_analysis how : both_analyses) {
       const cluster_handle solver(comm, grid.description(), nullptr, cluster_options(how));
@@ -28,9 +29,8 @@ TEST(cluster_analysis, gives_a_good_order_and_fair_shares) {
       const auto [whole, own] = solver.statistics();
       EXPECT_EQ(comm.total(own), whole.factor_entries);
       EXPECT_LE(own, whole.factor_entries * 1.5 / (comm.size() == 3 ? 2 : comm.size()));
-      if (how == ORVO_CLUSTER_CENTRAL) flops_with_metis = whole.factor_flops;
-      EXPECT_GT(whole.factor_flops, 0.5 * flops_with_metis);
-      EXPECT_LE(whole.factor_flops, 1.3 * flops_with_metis);
+      EXPECT_GT(whole.factor_flops, 0.5 * flops_alone);
+      EXPECT_LE(whole.factor_flops, 1.1 * flops_alone);
     }
   });
 }

@@ -75,7 +75,8 @@ TEST(ClusterFactor, EveryStorage) {
   } storages[] = {{"unscaled", {1}, {.no_matching = true}},
                   {"blocks by columns", {3}, {.threads = 2, .format = {3, false}}},
                   {"blocks by rows", {3}, {.format = {3, true}}},
-                  {"variable blocks", {2, 1, 5, 3, 4}, {.threads = 2, .merge_percent = 100}}};
+                  {"variable blocks", {2, 1, 5, 3, 4}, {.threads = 2, .merge_percent = 100}},
+                  {"unknowns of one point, ordered together", {3}, {.threads = 2, .order_together = true}}};
   on_ranks({2, 3}, [&](const communicator& comm) {
     for (const auto& storage : storages)
       for (const orvo_solver_kind kind : all_kinds) {
@@ -132,7 +133,26 @@ TEST(ClusterFactor, OddTrees) {
         const level_plan leaves = plan_level(factored.map(), comm.rank(), 0);
         EXPECT_EQ(leaves.form == level_form::skipped, tree.side == undivided_halves);
       }
+      road_settings settings = tree.settings;
+      settings.order_together = true;
+      EXPECT_TRUE(by_store<double>(comm, random_grid<double>(definite, tree.side), settings).factors_right());
     });
+}
+
+TEST(ClusterFactor, WithoutMemoryForAnOrderAllRanksFail) {
+  on_ranks({3}, [](const communicator& comm) {
+    for (const int victim : {0, 1}) {
+      orvo_solver_status status;
+      const auto analyse = [&] {
+        status = solver::status_of(
+            [&] { by_store<double>(comm, random_grid<double>(definite, 4), {.order_together = true}); });
+      };
+      with_failing_allocations_on(comm, victim, {}, analyse, [&](bool failed) {
+        EXPECT_TRUE(status == ORVO_SOLVER_OK || (failed && status == ORVO_SOLVER_NO_MEMORY)) << status;
+        EXPECT_TRUE(same_on_all<int32_t>(comm, {status}));
+      });
+    }
+  });
 }
 
 template <class Factored>

@@ -18,6 +18,7 @@ struct road_settings {
   int merge_percent = 0;
   bool single_pivots = false;
   bool no_matching = false;
+  bool order_together = false;  // with the store road, however small the graph is
 };
 
 template <template <class, class> class Road, class T, class I = int32_t>
@@ -36,8 +37,10 @@ struct factored_on_ranks {
         road(job) {
     road.panels.width = 4;
     road.panels.least_width = 1;
-    if constexpr (with_store)
+    if constexpr (with_store) {
       if (settings.leaves > 0) road.leaves = settings.leaves;
+      if (settings.order_together) road.large_graph = 0;
+    }
     const with_threads budget(job.options.threads);
     road.analyse(caller_matrix<T, I>(a, format).description());
   }
