@@ -48,10 +48,15 @@ void match(const graph_view<I>& graph, int64_t heaviest, I* partner, I* choice, 
       for (I v = static_cast<I>(mine.first); v < mine.last; ++v) turn(v);
     });
   };
-  share_loop([&](I v) { partner[v] = -1; });
+  share_loop([&](I v) {
+    partner[v] = -1;
+    choice[v] = -1;
+  });
   for (int round = 0; round < rounds; ++round) {
     share_loop([&](I v) {
-      if (partner[v] < 0) choice[v] = best_partner(graph, partner, v, heaviest);
+      // The best one stays the best while it is open.
+      const bool settled = partner[v] >= 0 || (choice[v] >= 0 && partner[choice[v]] < 0);
+      if (!settled) choice[v] = best_partner(graph, partner, v, heaviest);
     });
     share_loop([&](I v) {
       if (partner[v] < 0 && choice[choice[v]] == v) partner[v] = choice[v];

@@ -10,12 +10,18 @@
 // A part that is small already above the leaves stands in the pair of its separator.
 #pragma once
 
+#include <algorithm>
+#include <atomic>
 #include <bit>
+#include <mutex>
 
 #include "core/direct_solver/ordering/ordering.hpp"
 #include "direct_solver/ordering/thread_group.hpp"
 
 namespace orvo::pds {
+
+template <class I>
+class part_list;
 
 /// What all parts of one ordering share. They write different entries of the two arrays.
 template <class I>
@@ -23,6 +29,7 @@ struct dissection {
   I* order;  // the new number of each vertex of the top graph
   I* ranges;
   float balance;
+  part_list<I>* parts = nullptr;  // takes the parts that a group has divided down to single threads
 };
 
 /// Where a part stands in the numbering and in the range table
@@ -39,6 +46,60 @@ struct graph_part {
   part_place place;
 
   bool small() const { return graph.vertex_count <= minimum_degree_limit; }
+};
+
+/// The parts that wait for a thread. Their order doesn't depend on who orders them, or when.
+template <class I>
+class part_list {
+ public:
+  /// Takes over a part; false if the list is full.
+  bool add(graph_part<I>& part) {
+    const std::lock_guard guard(mutex_);
+    if (count_ == most_parts) return false;
+    move(part, parts_[count_++]);
+    ++unfinished_;
+    return true;
+  }
+
+  /// Hands out the largest part, for which finish is to be called; false when none is left and none can come.
+  bool take(graph_part<I>& part) {
+    bool taken = false;
+    spin_wait([&] {
+      if (status_ != ordered || unfinished_ == 0) return true;
+      if (count_ > 0) taken = take_largest(part);
+      return taken;
+    });
+    return taken;
+  }
+
+  /// After a failure no more parts are handed out.
+  void finish(ordering_status status) {
+    if (status) status_ = status;
+    --unfinished_;
+  }
+  ordering_status status() const { return status_; }
+
+ private:
+  static constexpr int most_parts = 256;
+
+  static void move(graph_part<I>& from, graph_part<I>& to) {
+    to.graph.take(from.graph);
+    to.place = from.place;
+  }
+  bool take_largest(graph_part<I>& part) {
+    const std::lock_guard guard(mutex_);
+    if (count_ == 0) return false;
+    const auto size = [](const graph_part<I>& one) { return one.graph.vertex_count; };
+    graph_part<I>& largest = *std::ranges::max_element(parts_, parts_ + count_, {}, size);
+    move(largest, part);
+    if (graph_part<I>& last = parts_[--count_]; &last != &largest) move(last, largest);
+    return true;
+  }
+
+  std::mutex mutex_;
+  graph_part<I> parts_[most_parts];
+  std::atomic<int> count_{0}, unfinished_{0};
+  std::atomic<ordering_status> status_{ordered};
 };
 
 /// How far the recursion may fork: while `multiplier`, which doubles from level to level, is below `threads`

@@ -91,7 +91,9 @@ ordering_status dissect(orvo_pds_metis_ctrl<I>& control, const dissection<I>& jo
     orvo_pds_metis_ctrl<I> controls[] = {control, control};
     ordering_status status[2];
     threads.halves([&](int side, const thread_group& half) {
-      status[side] = order_part(controls[side], job, side == 0 ? right : left, half);
+      graph_part<I>& part = side == 0 ? right : left;
+      const bool waits = half.size() == 1 && job.parts && job.parts->add(part);
+      status[side] = waits ? ordered : order_part(controls[side], job, part, half);
     });
     return status[1] ? status[1] : status[0];
   }
