@@ -1,6 +1,7 @@
 // The solver's fill-reducing ordering: the graph is made smaller (dense vertices pruned, or alike ones merged),
 // dissected, and the result and its range table are told in the caller's vertices again.
 #include <algorithm>
+#include <atomic>
 
 #include "core/serv/work_buffer.hpp"
 #include "direct_solver/ordering/dissection.hpp"
@@ -89,12 +90,35 @@ void undo_compression(const ordering_result<I>& result, int64_t n, int64_t merge
   }
 }
 
+/// Whether so many vertices seem to be alike that merging them will pay. Few matrices have any.
+template <class I>
+bool merging_may_pay(adjacency<I> whole, uint64_t* key, int64_t threads) {
+  std::atomic<int64_t> alike{0};
+  run_team(std::min(threads, whole.n / 10'000), [&](int64_t t, int64_t team) {
+    const range mine = split_even(whole.n, team, t);
+    for (int64_t v = mine.first; v < mine.last; ++v) key[v] = whole.key(v);
+    team_barrier(team);
+    int64_t found = 0;
+    for (int64_t v = mine.first; v < mine.last; ++v) {
+      const auto is_like_v = [&](I u) { return u < v && key[u] == key[v]; };
+      if (std::any_of(whole.adjncy + whole.xadj[v], whole.adjncy + whole.xadj[v + 1], is_like_v)) ++found;
+    }
+    alike += found;
+  });
+  return static_cast<double>(whole.n - alike) < useful_compression * static_cast<double>(whole.n);
+}
+
 template <class I>
 ordering_status order_graph(orvo_pds_metis_ctrl<I>& control, adjacency<I> whole, const ordering_result<I>& result,
                             int64_t threads) {
   const int64_t n = whole.n;
   const bool pruning = control.pruning_factor > 0;
-  const bool compressing = !pruning && (control.ordering_flags & compression_flag) != 0;
+  bool compressing = !pruning && (control.ordering_flags & compression_flag) != 0;
+  if (compressing) {
+    const work_buffer<uint64_t> key(n);
+    if (!key) return ordering_no_memory;
+    compressing = merging_may_pay(whole, key.data(), threads);
+  }
   work_buffer<I> vertices, start;  // of the whole graph, in the order of the reduced one
   graph_part<I> top;
   ordering_status status = ordering_no_memory;

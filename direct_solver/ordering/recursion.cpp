@@ -69,9 +69,14 @@ ordering_status bisect(orvo_pds_metis_ctrl<I>& control, const dissection<I>& job
   const int64_t separator = graph.separator_count;
   for (int64_t i = 0; i < separator; ++i)
     job.order[graph.label[graph.separator[i]]] = static_cast<I>(place.last - 1 - i);
-  status = orvo_pds_metis_splitgraphorder(graph, left.graph, right.graph);
+  ordering_status made[2];
+  threads.each([&](int64_t member) {
+    for (int64_t side = member; side < 2; side += threads.size())
+      made[side] = orvo_pds_metis_splitgraphorder(graph, static_cast<bisection_side>(side),
+                                                  side == left_side ? left.graph : right.graph);
+  });
   graph.consume();
-  if (status) return status;
+  if (made[left_side] || made[right_side]) return made[left_side] ? made[left_side] : made[right_side];
 
   const int64_t half = place.domains / 2;
   if (place.separator_base > 0 && half > 0) record(job, place.separator_base + 1, separator, place.last);

@@ -11,7 +11,7 @@ namespace orvo::pds {
 namespace {
 
 constexpr int64_t large_graph = 20'000, coarse_enough = 4'900;  // vertices
-constexpr int trials = 4;
+constexpr int trials = 4, refinements = 2;
 constexpr auto no_memory = ordering_no_memory;
 
 template <class I>
@@ -80,7 +80,7 @@ ordering_status cut_coarsened(const orvo_pds_metis_ctrl<I>& control, const graph
     const range mine = split_even(graph.size, threads.size(), member);
     for (int64_t v = mine.first; v < mine.last; ++v) found.sides[v] = coarse_cut.sides[std::exchange(vertex_of[v], -1)];
   });
-  return refine_separator(graph, balance, found, vertex_of, trials, threads) ? ordered : no_memory;
+  return refine_separator(graph, balance, found, vertex_of, refinements, threads) ? ordered : no_memory;
 }
 
 /// Cuts a graph at a level if it is a grid, and tells whether that will do: moves can't make the separator much

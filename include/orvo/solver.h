@@ -145,7 +145,8 @@ ORVO_API void orvo_solver_release(orvo_solver* solver); /* null is allowed */
 ORVO_API orvo_solver_status orvo_solver_get_schur(const orvo_solver* solver, void* complement);
 /* With keep_diagonals: the diagonal of A and the pivots, both in the order of elimination */
 ORVO_API orvo_solver_status orvo_solver_get_diagonals(const orvo_solver* solver, void* of_matrix, void* pivots);
-/* The n (block) rows, from 0, in the order of elimination; of a general matrix that was matched, the columns */
+/* The n (block) rows, from 0, in the order of elimination; of a general matrix that was matched, the columns. It depends
+ * on the matrix and on the solver's `threads`, as each thread gets a part of the elimination tree. */
 ORVO_API orvo_solver_status orvo_solver_get_order(const orvo_solver* solver, int64_t* order);
 ORVO_API orvo_solver_statistics orvo_solver_get_statistics(const orvo_solver* solver);
 /* Of BAD_MATRIX the text tells what was wrong in the calling thread's last call, until its next one. */

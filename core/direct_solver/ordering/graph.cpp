@@ -33,12 +33,6 @@ ordering_status induce(adjacency<I> whole, int64_t count, Chosen chosen, Renamed
   return ordered;
 }
 
-/// Spreads a vertex's number over 64 bits, so that sums of different sets hardly ever agree
-uint64_t scrambled(uint64_t v) {
-  v = (v + 1) * 0x9e3779b97f4a7c15;
-  return (v ^ (v >> 32)) * 0xd6e8feb86659fd93;
-}
-
 /// Lists the classes of alike vertices and returns their number, or -1 without memory. Alike vertices are neighbours,
 /// so each first member finds the others in its own list.
 template <class I>
@@ -47,11 +41,7 @@ int64_t find_alike(adjacency<I> whole, I* class_of, I* start, I* members) {
   work_buffer<uint64_t> key(n);
   work_buffer<I> seen_by(n);
   if (!key || !seen_by) return -1;
-  for (int64_t v = 0; v < n; ++v) {
-    uint64_t sum = scrambled(v);
-    for (I k = whole.xadj[v]; k < whole.xadj[v + 1]; ++k) sum += scrambled(whole.adjncy[k]);
-    key[v] = sum;
-  }
+  for (int64_t v = 0; v < n; ++v) key[v] = whole.key(v);
   std::fill_n(seen_by.data(), n, -1);
   std::fill_n(class_of, n, -1);
 
@@ -128,29 +118,22 @@ ordering_status orvo_pds_metis_compressgraph(adjacency<I> whole, owned_graph<I>&
 }
 
 template <class I>
-ordering_status orvo_pds_metis_splitgraphorder(const owned_graph<I>& graph, owned_graph<I>& left,
-                                               owned_graph<I>& right) {
+ordering_status orvo_pds_metis_splitgraphorder(const owned_graph<I>& graph, bisection_side side, owned_graph<I>& part) {
   const int64_t n = graph.vertex_count;
   work_buffer<I> renamed(n), chosen(n);
   if (!renamed || !chosen) return ordering_no_memory;
-  const adjacency<I> whole{n, graph.xadj, graph.adjncy};
-  std::fill_n(renamed.data(), n, -1);
-  for (const bisection_side side : {left_side, right_side}) {
-    // No edge leads to the other part, so its names may stay.
-    I count = 0;
-    for (I v = 0; v < n; ++v) {
-      if (graph.side[v] != side) continue;
-      renamed[v] = count;
-      chosen[count++] = v;
-    }
-    owned_graph<I>& part = side == left_side ? left : right;
-    const ordering_status status = induce(
-        whole, count, [&](int64_t v) { return chosen[v]; }, [&](I u) { return renamed[u]; }, part);
-    if (status) return status;
-    for (I v = 0; v < count; ++v) {
-      part.weights[v] = graph.weights[chosen[v]];
-      part.label[v] = graph.label[chosen[v]];
-    }
+  I count = 0;
+  for (I v = 0; v < n; ++v) {
+    renamed[v] = graph.side[v] == side ? count : I{-1};
+    if (graph.side[v] == side) chosen[count++] = v;
+  }
+  const ordering_status status = induce(
+      adjacency<I>{n, graph.xadj, graph.adjncy}, count, [&](int64_t v) { return chosen[v]; },
+      [&](I u) { return renamed[u]; }, part);
+  if (status) return status;
+  for (I v = 0; v < count; ++v) {
+    part.weights[v] = graph.weights[chosen[v]];
+    part.label[v] = graph.label[chosen[v]];
   }
   return ordered;
 }
@@ -159,7 +142,7 @@ ordering_status orvo_pds_metis_splitgraphorder(const owned_graph<I>& graph, owne
   template ordering_status orvo_pds_metis_setupgraph(adjacency<I>, owned_graph<I>&);            \
   template ordering_status orvo_pds_metis_prunegraph(adjacency<I>, float, owned_graph<I>&, I*); \
   template ordering_status orvo_pds_metis_compressgraph(adjacency<I>, owned_graph<I>&, I*, I*); \
-  template ordering_status orvo_pds_metis_splitgraphorder(const owned_graph<I>&, owned_graph<I>&, owned_graph<I>&);
+  template ordering_status orvo_pds_metis_splitgraphorder(const owned_graph<I>&, bisection_side, owned_graph<I>&);
 INSTANTIATE(int32_t)
 INSTANTIATE(int64_t)
 

@@ -118,6 +118,19 @@ struct adjacency {
   const I* adjncy;
 
   int64_t degree(int64_t v) const { return xadj[v + 1] - xadj[v]; }
+  /// The same for alike vertices, and hardly ever for others
+  uint64_t key(int64_t v) const {
+    uint64_t sum = scrambled(v);
+    for (I k = xadj[v]; k < xadj[v + 1]; ++k) sum += scrambled(adjncy[k]);
+    return sum;
+  }
+
+ private:
+  /// Spreads a number over 64 bits, so that sums of different sets hardly ever agree
+  static uint64_t scrambled(uint64_t v) {
+    v = (v + 1) * 0x9e3779b97f4a7c15;
+    return (v ^ (v >> 32)) * 0xd6e8feb86659fd93;
+  }
 };
 
 /// The whole graph, with weights 1
@@ -144,10 +157,10 @@ ORVO_CORE_API ordering_status orvo_pds_metis_mlevelnodebisectionmultiple(const o
                                                                          owned_graph<I>& graph, float balance,
                                                                          int trial = 0);
 
-/// The two parts of a bisected graph
+/// One part of a bisected graph
 template <class I>
-ORVO_CORE_API ordering_status orvo_pds_metis_splitgraphorder(const owned_graph<I>& graph, owned_graph<I>& left,
-                                                             owned_graph<I>& right);
+ORVO_CORE_API ordering_status orvo_pds_metis_splitgraphorder(const owned_graph<I>& graph, bisection_side side,
+                                                             owned_graph<I>& part);
 
 /// Gives the vertices of a graph of at most minimum_degree_limit the numbers just below `last`, in order[label].
 template <class I>

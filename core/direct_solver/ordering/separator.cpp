@@ -111,6 +111,9 @@ ordering_status cut_component(owned_graph<I>& graph, const components<I>& all, r
     METIS_SetDefaultOptions(options);
     options[METIS_OPTION_NSEPS] = static_cast<idx_t>(std::clamp<int64_t>(tries, 1, most));
     options[METIS_OPTION_UFACTOR] = static_cast<idx_t>(std::max(1L, std::lround((balance - 1) * 1000)));
+    // 4 passes instead of 10, from a separator instead of a cut through edges: as good, and faster
+    options[METIS_OPTION_NITER] = 4;
+    options[METIS_OPTION_IPTYPE] = METIS_IPTYPE_NODE;
     if (trial > 0) options[METIS_OPTION_SEED] = trial;
     idx_t separator_weight = 0;
     metis_random.ours = true;
