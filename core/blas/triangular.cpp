@@ -1,13 +1,40 @@
 // Triangular multiply and solve: halved along the diagonal of A, so that most of the work is in the general product
-// between the halves. OpenBLAS computes the small triangles that are left.
+// between the halves. The small triangles that are left are multiplied by OpenBLAS and solved here, by substitution in
+// registers: OpenBLAS, which packs them first, takes many times as long.
+#include "core/blas/gemm/pack.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/openblas.hpp"
 #include "core/blas/refused.hpp"
 #include "core/range.hpp"
+#include "core/transpose/tile.hpp"
 
+using orvo::multiply_add;
+using orvo::pack;
 using orvo::range;
 
 namespace {
+
+/// Up to so many unknowns stay in registers.
+constexpr int64_t solved_at_once = 8;
+
+/// A triangle of n unknowns, which count in the order of their elimination
+template <class T, int n>
+struct small_triangle {
+  T factor[n][n];  // factor[j][i]: of unknown j in the equation of i
+  T reciprocal[n];
+  bool unit;
+
+  /// The right-hand sides become the unknowns, of one system or of a register full of them.
+  template <class X>
+  [[gnu::always_inline]] void eliminate(X (&x)[n]) const {
+#pragma GCC unroll 8
+    for (int j = 0; j < n; ++j) {
+      if (!unit) x[j] = reciprocal[j] * x[j];
+#pragma GCC unroll 8
+      for (int i = j + 1; i < n; ++i) x[i] = multiply_add(-factor[j][i], x[j], x[i]);
+    }
+  }
+};
 
 template <class T>
 struct triangular_call {
@@ -29,7 +56,7 @@ struct triangular_call {
   range order() const { return {0, left ? m : n}; }
   T* block(int64_t i) const { return left ? b + i : b + i * ldb; }
 
-  void leaf(range r, T alpha) const {
+  void call_openblas(range r, T alpha) const {
     const int64_t rows = left ? r.size() : m, columns = left ? n : r.size();
     routine(&side, &uplo, &transa, &diag, &rows, &columns, &alpha, a + r.first * (lda + 1), &lda, block(r.first), &ldb);
   }
@@ -46,50 +73,139 @@ struct triangular_call {
   }
 
   void solve(range r, T alpha) const {
-    if (r.size() <= smallest) return leaf(r, alpha);
-    const auto [from, to] = halves(r);
+    if (r.size() <= solved_at_once) return forward ? substitute<true>(r, alpha) : substitute<false>(r, alpha);
+    const auto [from, to] = halves(r, r.size() < 64 ? solved_at_once : 32);
     solve(from, alpha);
     update(to, from, T(-1), alpha);
     solve(to, T(1));
   }
   void multiply(range r, T alpha) const {
-    if (r.size() <= smallest) return leaf(r, alpha);
-    const auto [from, to] = halves(r);
+    constexpr int64_t smallest = 32;
+    if (r.size() <= smallest) return call_openblas(r, alpha);
+    const auto [from, to] = halves(r, smallest);
     multiply(to, alpha);
     update(to, from, alpha, T(1));
     multiply(from, alpha);
   }
 
  private:
-  static constexpr int64_t smallest = 32;
   /// The half that contributes to the other, and the other
-  std::pair<range, range> halves(range r) const {
-    const int64_t middle = r.first + orvo::round_up(r.size() / 2, smallest);
+  std::pair<range, range> halves(range r, int64_t unit) const {
+    const int64_t middle = r.first + orvo::round_up(r.size() / 2, unit);
     const range head{r.first, middle}, tail{middle, r.last};
     return forward ? std::pair{head, tail} : std::pair{tail, head};
   }
+
+  /// The solve with up to eight unknowns, eliminated from the first to the last or back
+  template <bool ascending, int count = solved_at_once>
+  void substitute(range r, T alpha) const {
+    if constexpr (count > 1)
+      if (r.size() < count) return substitute<ascending, count - 1>(r, alpha);
+
+    const auto place = [](int i) { return ascending ? i : count - 1 - i; };
+    small_triangle<T, count> triangle;
+    triangle.unit = orvo::upper(diag) == 'U';
+    const T* const corner = a + r.first * (lda + 1);
+    for (int j = 0; j < count; ++j) {
+      if (!triangle.unit) triangle.reciprocal[j] = T(1) / element(corner, place(j), place(j));
+      for (int i = j + 1; i < count; ++i) triangle.factor[j][i] = element(corner, place(i), place(j));
+    }
+
+    constexpr int64_t size = pack<T>::size;
+    const int64_t systems = left ? n : m, to_next = left ? ldb : 1, to_unknown = left ? 1 : ldb;
+    T* at = block(r.first);
+    int64_t done = 0;
+    if (!left || count % size == 0)
+      for (; done + size <= systems; done += size, at += size * to_next) {
+        pack<T> x[count];
+        load(at, x);
+        pack<T> y[count];
+#pragma GCC unroll 8
+        for (int i = 0; i < count; ++i) y[i] = alpha == T(1) ? x[place(i)] : alpha * x[place(i)];
+        triangle.eliminate(y);
+#pragma GCC unroll 8
+        for (int i = 0; i < count; ++i) x[place(i)] = y[i];
+        store(x, at);
+      }
+    for (; done < systems; ++done, at += to_next) {
+      T x[count];
+      for (int i = 0; i < count; ++i) {
+        const T value = at[place(i) * to_unknown];
+        x[i] = alpha == T(1) ? value : alpha * value;
+      }
+      triangle.eliminate(x);
+      for (int i = 0; i < count; ++i) at[place(i) * to_unknown] = x[i];
+    }
+  }
+
+  /// What unknown j contributes to the equation of unknown i, for places in the block at `corner`
+  T element(const T* corner, int64_t i, int64_t j) const {
+    const T value = left == plain ? corner[i + j * lda] : corner[j + i * lda];
+    return orvo::upper(transa) == 'C' ? orvo::conjugate(value) : value;
+  }
+
+  /// Place i of neighbouring systems, which on the left lie in squares of one system a column
+  int64_t offset(int64_t i) const {
+    constexpr int64_t size = pack<T>::size;
+    return left ? i / size * size + i % size * ldb : i * ldb;
+  }
+  template <int count>
+  void load(const T* from, pack<T> (&x)[count]) const {
+#pragma GCC unroll 8
+    for (int i = 0; i < count; ++i) x[i] = pack<T>::load(from + offset(i));
+    if (left) transpose_squares(x);
+  }
+  template <int count>
+  void store(pack<T> (&x)[count], T* to) const {
+    if (left) transpose_squares(x);
+#pragma GCC unroll 8
+    for (int i = 0; i < count; ++i) x[i].store(to + offset(i));
+  }
+  template <int count>
+  static void transpose_squares(pack<T> (&x)[count]) {
+    constexpr int size = pack<T>::size;
+    if constexpr (count % size == 0)
+#pragma GCC unroll 8
+      for (int first = 0; first < count; first += size) {
+        orvo::lanes<orvo::real_of<T>> square[size];
+#pragma GCC unroll 8
+        for (int i = 0; i < size; ++i) square[i] = x[first + i].v;
+        orvo::transpose_registers<T>(square);
+#pragma GCC unroll 8
+        for (int i = 0; i < size; ++i) x[first + i].v = square[i];
+      }
+  }
 };
+
+/// Either operation. B is taken in strips that stay in the cache through all levels.
+template <class T>
+void by_halves(bool solves, char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha, const T* a,
+               int64_t lda, T* b, int64_t ldb) {
+  constexpr int64_t narrowest_strip = 256;
+  const auto routine = solves ? orvo::blas_routines<T>::trsm : orvo::blas_routines<T>::trmm;
+  const triangular_call<T> call{routine, side, uplo, orvo::known_trans(transa), diag, m, n, a, lda, b, ldb};
+  if (std::min(m, n) <= 0 || alpha == T(0) || orvo::refused_by_trmm(side, uplo, transa, diag, m, n, lda, ldb))
+    return call.call_openblas(call.order(), alpha);
+  orvo::in_blocks({0, call.left ? n : m}, std::max(narrowest_strip, call.order().size()), [&](range systems) {
+    triangular_call<T> strip = call;
+    (call.left ? strip.n : strip.m) = systems.size();
+    strip.b += systems.first * (call.left ? ldb : 1);
+    solves ? strip.solve(call.order(), alpha) : strip.multiply(call.order(), alpha);
+  });
+}
 
 }  // namespace
 
 template <class T>
 void orvo_blas_xtrmm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha, const T* a,
                      int64_t lda, T* b, int64_t ldb) {
-  const triangular_call<T> call{
-      orvo::blas_routines<T>::trmm, side, uplo, orvo::known_trans(transa), diag, m, n, a, lda, b, ldb};
-  if (alpha == T(0) || orvo::refused_by_trmm(side, uplo, transa, diag, m, n, lda, ldb))
-    return call.leaf(call.order(), alpha);
-  call.multiply(call.order(), alpha);
+  by_halves(false, side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
 }
 
 template <class T>
 void orvo_blas_xtrsm(char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha, const T* a,
                      int64_t lda, T* b, int64_t ldb) {
-  const triangular_call<T> call{
-      orvo::blas_routines<T>::trsm, side, uplo, orvo::known_trans(transa), diag, m, n, a, lda, b, ldb};
-  if (alpha == T(0) || orvo::refused_by_trmm(side, uplo, transa, diag, m, n, lda, ldb))
-    return call.leaf(call.order(), alpha);
-  call.solve(call.order(), alpha);
+  by_halves(true, side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
 }
 
 #define INSTANTIATE(p, T)                                                                                     \

@@ -4,7 +4,7 @@ using namespace orvo;
 
 namespace {
 
-/// The interchanges in `width` neighbouring columns. Several at once keep several cache misses under way.
+/// The interchanges in `width` neighbouring columns. The rows that are met in the next ones come near meanwhile.
 template <int width, class T>
 void interchange(T* a, int64_t lda, int64_t k1, int64_t k2, const int64_t* ipiv, int64_t incx) {
   const int64_t step = incx > 0 ? 1 : -1;
@@ -12,6 +12,7 @@ void interchange(T* a, int64_t lda, int64_t k1, int64_t k2, const int64_t* ipiv,
   int64_t position = pivot_position(i, k1, incx);
   for (int64_t left = k2 - k1 + 1; left > 0; --left) {
     const int64_t partner = ipiv[position - 1];
+    for (int c = width; c < 2 * width; ++c) __builtin_prefetch(a + partner - 1 + c * lda, 1);
     if (partner != i)
       for (int c = 0; c < width; ++c) std::swap(a[i - 1 + c * lda], a[partner - 1 + c * lda]);
     i += step;
@@ -23,7 +24,7 @@ void interchange(T* a, int64_t lda, int64_t k1, int64_t k2, const int64_t* ipiv,
 
 template <class T>
 void orvo_lapack_xlaswp(int64_t n, T* a, int64_t lda, int64_t k1, int64_t k2, const int64_t* ipiv, int64_t incx) {
-  constexpr int width = 4;
+  constexpr int width = 2;
   if (incx == 0) return;
   int64_t j = 0;
   for (; j + width <= n; j += width) interchange<width>(a + j * lda, lda, k1, k2, ipiv, incx);

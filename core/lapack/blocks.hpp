@@ -15,7 +15,10 @@ void subtract_product(matrix_view<const T> a, matrix_view<const T> b, matrix_vie
 
 /// B = L^-1 B, L unit lower triangular
 template <class T>
-ORVO_CORE_API void solve_unit_lower(matrix_view<const T> l, matrix_view<T> b);
+void solve_unit_lower(matrix_view<const T> l, matrix_view<T> b) {
+  if (b.rows <= 0 || b.cols <= 0) return;
+  orvo_blas_xtrsm('L', 'L', 'N', 'U', b.rows, b.cols, T(1), l.data, l.ld, b.data, b.ld);
+}
 
 /// B = alpha op(A) B or alpha B op(A), A triangular
 template <class T>

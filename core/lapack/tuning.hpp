@@ -59,6 +59,15 @@ struct tuning_query {
   bool is_complex() const { return precision == 'C' || precision == 'Z'; }
 };
 
+/// One number a precision
+struct by_precision {
+  int64_t s, d, c, z;
+
+  constexpr int64_t of(const tuning_query& q) const {
+    return q.precision == 'S' ? s : q.precision == 'D' ? d : q.precision == 'C' ? c : z;
+  }
+};
+
 /// Nothing: the question is passed on.
 using tuning_answer = std::optional<int64_t>;
 

@@ -54,58 +54,66 @@ qr_plan plan_geqrf(int64_t m, int64_t n, int64_t threads) {
   return plan;
 }
 
-// Each road factors the matrix, unless the call is a query, and says how much work it would like.
+enum class road {
+  nothing,     // an empty matrix
+  tiny,        // one reflector at a time
+  small,       // the sequential kernel, below the crossover
+  sequential,  // the same kernel, as there is nothing to share out
+  teams
+};
 
-struct road_result {
-  int64_t work_size;
-  bool stopped = false;
+struct road_plan {
+  road taken;
+  int64_t threads = 1;
+  qr_plan teams = {};
 };
 
 template <class T>
-road_result tiny_road(matrix_view<T> a, T* tau, T* work, int64_t lwork, int64_t threads) {
-  constexpr int64_t narrow = 10;  // reflectors that never get threads
-  const int64_t n = a.cols, size = std::min(a.rows, n) > narrow ? n * threads : n;
-  if (lwork == work_query) return {size};
-  if (a.rows > n)
-    orvo_lapack_geqrf_pfnr(a.rows, n, a.data, a.ld, tau, work, std::min(lwork, size));
+road_plan choose_road(int64_t m, int64_t n) {
+  const int64_t k = std::min(m, n);
+  if (k == 0) return {road::nothing};
+  const int64_t threads = lapack_budget();
+  if (k <= 32 && std::max(m, n) <= 50) return {road::tiny, threads};
+  if (tuned<T>(ispec::crossover, "GEQRF", m, n, threads) > k) return {road::small, threads};
+  const qr_plan teams = plan_geqrf<T>(m, n, threads);
+  const bool shared = threads > 1 && teams.ldt() > 1 && k > teams.first_width;
+  return {shared ? road::teams : road::sequential, threads, teams};
+}
+
+/// The length of the work array that the road would like
+template <class T>
+int64_t work_size(const road_plan& plan, int64_t m, int64_t n) {
+  constexpr int64_t narrow = 10;        // reflectors that never get threads
+  constexpr int64_t largest_team = 16;  // for a tall matrix below the crossover
+  const int64_t k = std::min(m, n), threads = plan.threads;
+  switch (plan.taken) {
+    case road::nothing: return 1;
+    case road::tiny: return k > narrow ? n * threads : n;
+    case road::small:
+      return std::max(orvo_lapack_xgeqrf_work(m, n), threads > 1 && m > n ? std::min(threads, largest_team) * n : 0);
+    case road::sequential: return orvo_lapack_xgeqrf_work(m, n);
+    case road::teams: break;
+  }
+  return std::max(plan.teams.work(k) + record_bytes * threads / int64_t{sizeof(T)} + 1, n);
+}
+
+template <class T>
+void factor_tiny(matrix_view<T> a, T* tau, T* work, int64_t length) {
+  if (a.rows > a.cols)
+    orvo_lapack_geqrf_pfnr(a.rows, a.cols, a.data, a.ld, tau, work, length);
   else
     orvo_lapack_geqr2(a, tau, work);
-  return {size};
 }
 
+/// In memory of its own if the caller's is too short, and on one thread without any
 template <class T>
-road_result sequential_road(matrix_view<T> a, T* tau, T* work, int64_t lwork) {
-  if (lwork != work_query) orvo_lapack_xgeqrf(a, tau, work, lwork);
-  return {orvo_lapack_xgeqrf_work(a.rows, a.cols)};
-}
-
-template <class T>
-road_result team_road(const qr_plan& plan, matrix_view<T> a, T* tau, T* work, int64_t lwork) {
+qr_outcome factor_in_memory(const qr_plan& plan, matrix_view<T> a, T* tau, T* work, int64_t lwork) {
   const int64_t needed = plan.work(std::min(a.rows, a.cols));
-  const int64_t size = std::max(needed + record_bytes * plan.threads / int64_t{sizeof(T)} + 1, a.cols);
-  if (lwork == work_query) return {size};
-
   const auto allocated = lwork < needed ? work_buffer<T>(needed) : work_buffer<T>();
   T* const areas = lwork < needed ? allocated.data() : work;
   const qr_outcome outcome = areas ? factor_qr_in_teams(plan, a, tau, areas) : qr_outcome::no_memory;
   if (outcome == qr_outcome::no_memory) orvo_lapack_xgeqrf(a, tau, work, lwork);
-  return {size, outcome == qr_outcome::stopped};
-}
-
-template <class T>
-road_result take_road(matrix_view<T> a, T* tau, T* work, int64_t lwork) {
-  const int64_t m = a.rows, n = a.cols, k = std::min(m, n);
-  if (k == 0) return {1};
-  const int64_t threads = lapack_budget();
-  if (k <= 32 && std::max(m, n) <= 50) return tiny_road(a, tau, work, lwork, threads);
-
-  if (tuned<T>(ispec::crossover, "GEQRF", m, n, threads) > k) {
-    const int64_t needed = sequential_road(a, tau, work, lwork).work_size;
-    return {threads > 1 && m > n ? std::max(needed, std::min<int64_t>(threads, 16) * n) : needed};
-  }
-  const qr_plan plan = plan_geqrf<T>(m, n, threads);
-  if (threads == 1 || plan.ldt() == 1 || k <= plan.first_width) return sequential_road(a, tau, work, lwork);
-  return team_road(plan, a, tau, work, lwork);
+  return outcome;
 }
 
 }  // namespace
@@ -113,9 +121,21 @@ road_result take_road(matrix_view<T> a, T* tau, T* work, int64_t lwork) {
 template <class T>
 int64_t orvo_lapack_geqrf(int64_t m, int64_t n, T* a, int64_t lda, T* tau, T* work, int64_t lwork) {
   if (const int64_t position = refused_by_geqrf(m, n, lda, lwork)) return refuse<T>("GEQRF", position);
-  const road_result result = take_road<T>({a, m, n, lda}, tau, work, lwork);
-  store_work_size(work, result.work_size);
-  return result.stopped ? ORVO_LAPACK_STOPPED : 0;
+  const road_plan plan = choose_road<T>(m, n);
+  const int64_t size = work_size<T>(plan, m, n);
+  const matrix_view<T> matrix = {a, m, n, lda};
+  qr_outcome outcome = qr_outcome::done;
+  if (lwork != work_query) {
+    switch (plan.taken) {
+      case road::nothing: break;
+      case road::tiny: factor_tiny(matrix, tau, work, std::min(lwork, size)); break;
+      case road::small:
+      case road::sequential: orvo_lapack_xgeqrf(matrix, tau, work, lwork); break;
+      case road::teams: outcome = factor_in_memory(plan.teams, matrix, tau, work, lwork); break;
+    }
+  }
+  store_work_size(work, size);
+  return outcome == qr_outcome::stopped ? ORVO_LAPACK_STOPPED : 0;
 }
 
 #define EXPORT(p, T)                                                                                         \

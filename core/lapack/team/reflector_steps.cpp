@@ -32,15 +32,15 @@ class panel_steps {
     for (int64_t number = 0; number < k; ++number) {
       const step s = step_number(number);
       const range part = own_part(s.tail);
-      T* const sums = p_.sums ? p_.sums : p_.t + s.vector * p_.ldt;
+      const team_row row(p_.sums ? p_.sums : p_.t + s.vector * p_.ldt, s.vector);
 
-      multiply(s, part, member_.leads() ? sums : slot(member_.rank));
+      multiply(s, part, member_.leads() ? row.products : slot(member_.rank));
       member_.barrier();
-      if (member_.leads()) make_reflector(s, sums);
+      if (member_.leads()) make_reflector(s, row);
       member_.barrier();
-      update(s, part, sums);
+      update(s, part, row);
       member_.barrier();
-      if (member_.leads() && p_.t) extend_triangle(s, sums);
+      if (member_.leads() && p_.t) extend_triangle(s, row.coefficients);
     }
     if (member_.leads() && by_rows_) conjugate_factors(k);
     member_.barrier();
@@ -52,6 +52,15 @@ class panel_steps {
     range tail;            // the positions that become zero
     range earlier, later;  // vectors
     range needed;          // those whose products are formed
+  };
+
+  /// What the leader works out for the team: one row with an element for each vector, written over as it goes on
+  struct team_row {
+    T* products;      // (vector c)^H x
+    T* coefficients;  // -tau (vector c)^H v, for the other vectors
+    T* scale;         // v = scale x, in the place of the current vector
+
+    team_row(T* row, int64_t current) : products(row), coefficients(row), scale(row + current) {}
   };
 
   step step_number(int64_t number) const {
@@ -88,46 +97,46 @@ class panel_steps {
     }
   }
 
-  /// Leaves sums(c) = -tau (vector c)^H v, and the scale of x in the place of the current vector.
-  void make_reflector(const step& s, T* sums) const {
+  /// Sums the products, and turns them into the coefficients and the scale.
+  void make_reflector(const step& s, const team_row& row) const {
     const int64_t j = s.vector, first = s.needed.first, count = s.needed.size();
     for (int64_t rank = 1; rank < member_.size; ++rank)
-      orvo_blas_xaxpy(count, T(1), slot(rank) + first, 1, sums + first, 1);
+      orvo_blas_xaxpy(count, T(1), slot(rank) + first, 1, row.products + first, 1);
 
     const range checked = hull({j, j + 1}, s.later);
-    const int64_t flag = orvo_lapack_checkvec(checked.size(), sums + checked.first, p_.tol);
-    const T scale =
-        orvo_lapack_larfgn(s.tail.size() + 1, at(s.pivot, j), at(s.tail.first, j), along_, sums[j], p_.tau + j, flag);
-    if (flag != 0) multiply(s, s.tail, sums);  // x has become v, which is of a safe size
-    orvo_lapack_dfirstval(count, sums + first, at(s.pivot, first), across_, scale, p_.tau[j]);
-    sums[j] = scale;
-    for (int64_t c = s.later.first; c < s.later.last; ++c) *at(s.pivot, c) += conjugate(sums[c]);  // where v is 1
+    const int64_t flag = orvo_lapack_checkvec(checked.size(), row.products + checked.first, p_.tol);
+    const T scale = orvo_lapack_larfgn(s.tail.size() + 1, at(s.pivot, j), at(s.tail.first, j), along_, row.products[j],
+                                       p_.tau + j, flag);
+    if (flag != 0) multiply(s, s.tail, row.products);  // x has become v, which is of a safe size
+    orvo_lapack_dfirstval(count, row.products + first, at(s.pivot, first), across_, scale, p_.tau[j]);
+    *row.scale = scale;
+    for (int64_t c = s.later.first; c < s.later.last; ++c) *at(s.pivot, c) += conjugate(row.coefficients[c]);  // v is 1
   }
 
-  /// v = scale x, and (vector c) += v conj(sums(c))
-  void update(const step& s, range part, const T* sums) const {
+  /// v = scale x, and (vector c) += v conj(coefficients(c))
+  void update(const step& s, range part, const team_row& row) const {
     if (part.empty()) return;
-    const T scale = sums[s.vector];
+    const T scale = *row.scale;
     T* const v = at(part.first, s.vector);
     if (scale != T(1)) orvo_blas_xscal(part.size(), scale, v, along_);
     if (s.later.empty()) return;
     if (!by_rows_)
-      return orvo_blas_xgerc(part.size(), s.later.size(), T(1), v, 1, sums + s.later.first, 1,
+      return orvo_blas_xgerc(part.size(), s.later.size(), T(1), v, 1, row.coefficients + s.later.first, 1,
                              at(part.first, s.later.first), p_.a.ld);
     for (int64_t i = part.first; i < part.last; ++i) {
       const T x = *at(i, s.vector);
       T* const column = at(i, 0);
-      for (int64_t c = s.later.first; c < s.later.last; ++c) column[c] += conjugate(sums[c]) * x;
+      for (int64_t c = s.later.first; c < s.later.last; ++c) column[c] += conjugate(row.coefficients[c]) * x;
     }
   }
 
   /// T(earlier, j) = T(earlier, earlier) (-tau V^H v)
-  void extend_triangle(const step& s, const T* sums) const {
+  void extend_triangle(const step& s, const T* coefficients) const {
     T* const column = p_.t + s.vector * p_.ldt;
     const int64_t first = s.earlier.first;
     column[s.vector] = p_.tau[s.vector];
     if (s.earlier.empty()) return;
-    if (sums != column) std::copy_n(sums + first, s.earlier.size(), column + first);
+    if (coefficients != column) std::copy_n(coefficients + first, s.earlier.size(), column + first);
     orvo_blas_xtrmv(p_.kind == panel_kind::ql ? 'L' : 'U', 'N', 'N', s.earlier.size(), p_.t + first + first * p_.ldt,
                     p_.ldt, column + first, 1);
   }

@@ -1,20 +1,23 @@
 // Tuning answers of the Cholesky factorizations and of the packed solve
 #include <algorithm>
-#include <cmath>
 
 #include "core/lapack/tuning.hpp"
 
 namespace orvo {
 namespace {
 
+/// Up to this order one thread is as fast as eight (measured, with kernels for AVX-512).
+constexpr by_precision potrf_alone = {.s = 280, .d = 240, .c = 180, .z = 130};
+
 /// n1 is the order. With n3 = -3 the block size asked for is the longest side of a task.
 tuning_answer potrf_answer(const tuning_query& q) {
   constexpr int64_t tile = 32;
-  if (q.ispec == ispec::crossover) return 160;
+  if (q.ispec == ispec::crossover) return potrf_alone.of(q) + 1;
   if (q.ispec != ispec::block_size) return std::nullopt;
   if (q.n3 != -3) return tile;
-  // Long sides make fast products, short ones a short chain of diagonal blocks: 96 at order 1000, 192 at 4000
-  return std::max<int64_t>(2, std::lround(3 * std::sqrt(q.n1) / tile)) * tile;
+  // Long sides make fast products, short ones a short chain of diagonal blocks: 64 at order 500, 96 at 1000 and 2000,
+  // 224 at 4000
+  return q.n1 < 750 ? 2 * tile : std::clamp<int64_t>(q.n1 / 16 / tile, 3, 9) * tile;
 }
 const tuning_row potrf_row("POTRF", potrf_answer);
 

@@ -1,13 +1,14 @@
 // Tuning answers of LU and QR. The matrix is n1 x n2, and n3 is the thread budget unless said otherwise.
+#include <cmath>
+
 #include "core/lapack/tuning.hpp"
 
 namespace orvo {
 namespace {
 
-/// m n min(m, n), in real products
-double work_of(const tuning_query& q) {
-  return static_cast<double>(q.n1) * static_cast<double>(q.n2) * static_cast<double>(std::min(q.n1, q.n2)) *
-         (q.is_complex() ? 4 : 1);
+/// The order of a square matrix with as much work
+double equal_order(const tuning_query& q) {
+  return std::cbrt(static_cast<double>(q.n1) * static_cast<double>(q.n2) * static_cast<double>(std::min(q.n1, q.n2)));
 }
 
 /// Where the budget isn't told
@@ -20,11 +21,21 @@ int64_t panel_width(const tuning_query& q) {
   return std::min(width, std::min(q.n1, q.n2) / 2);
 }
 
+/// Up to this order one thread is as fast as eight (measured, with kernels for AVX-512).
+constexpr by_precision getrf_alone = {.s = 310, .d = 280, .c = 160, .z = 120};
+constexpr by_precision geqrf_alone = {.s = 210, .d = 120, .c = 80, .z = 60};
+/// So many rows keep a team busy on few columns too.
+constexpr int64_t rows_for_team = 4000, order_for_team = 170;
+
+bool getrf_wants_one_thread(const tuning_query& q) {
+  const int64_t alone = getrf_alone.of(q);
+  return equal_order(q) <= (q.n1 >= rows_for_team ? std::min(alone, order_for_team) : alone);
+}
+
 tuning_answer getrf_answer(const tuning_query& q) {
-  constexpr double work_for_threads = 4e6;
   switch (q.ispec) {
     // Without a budget: the most columns for one thread. With one: for the look-ahead scheme, which never wins.
-    case ispec::crossover: return q.n3 < 1 && work_of(q) <= work_for_threads ? q.n2 : 0;
+    case ispec::crossover: return q.n3 < 1 && getrf_wants_one_thread(q) ? q.n2 : 0;
     case ispec::block_size: return panel_width(q);
     case ispec::panel_weight: return 8;
     case ispec::look_ahead: return 2;
@@ -46,8 +57,7 @@ tuning_answer gbtrf_answer(const tuning_query& q) {
 const tuning_row gbtrf_row("GBTRF", gbtrf_answer);
 
 tuning_answer geqrf_answer(const tuning_query& q) {
-  constexpr double work_for_threads = 1.5e6;
-  if (q.ispec == ispec::crossover) return work_of(q) <= work_for_threads ? std::numeric_limits<int64_t>::max() : 0;
+  if (q.ispec == ispec::crossover) return equal_order(q) <= geqrf_alone.of(q) ? std::numeric_limits<int64_t>::max() : 0;
   if (q.ispec == ispec::block_size) return panel_width(q);
   return {};
 }
