@@ -61,6 +61,25 @@ TYPED_TEST(triangular, shared_right_hand_sides) {
   this->check_all_options(83, 130);
 }
 
+TYPED_TEST(triangular, sequential_solve_undoes_the_product) {
+  using T = TypeParam;
+  for (const int64_t order : {1, 2, 3, 4, 5, 6, 7, 8, 13, 32, 75})
+    for (const int64_t systems : {1, 19, 300})
+      for (const char side : {'L', 'R'})
+        for (const char uplo : {'U', 'L'})
+          for (const char diag : {'U', 'N'})
+            for (const char trans : {'N', 'T', 'C'}) {
+              const auto a = triangle<T>(uplo, order, diag == 'U');
+              const auto b =
+                  side == 'L' ? matrix<T>::random(order, systems, 2, 2) : matrix<T>::random(systems, order, 2, 2);
+              matrix<T> x = b;
+              orvo_blas_xtrmm(side, uplo, trans, diag, b.rows, b.cols, T(2), a.ptr(), a.ld, x.ptr(), x.ld);
+              orvo_blas_xtrsm(side, uplo, trans, diag, b.rows, b.cols, T(0.5), a.ptr(), a.ld, x.ptr(), x.ld);
+              ASSERT_TRUE(near(x, b, 8 * std::sqrt(order))) << side << uplo << trans << diag << order << 'x' << systems;
+              ASSERT_TRUE(x.padding_intact());
+            }
+}
+
 TYPED_TEST(triangular, blocks_along_the_diagonal) {
   with_threads team(4);
   this->core_->cpu_code = 6;
