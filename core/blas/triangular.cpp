@@ -1,6 +1,7 @@
 // Triangular multiply and solve: halved along the diagonal of A, so that most of the work is in the general product
 // between the halves. The small triangles that are left are multiplied by OpenBLAS and solved here, by substitution in
 // registers: OpenBLAS, which packs them first, takes many times as long.
+#include "core/blas/gemm/kernel/kernel.hpp"
 #include "core/blas/gemm/pack.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/openblas.hpp"
@@ -35,6 +36,15 @@ struct small_triangle {
     }
   }
 };
+
+/// Only with AVX-512 has OpenBLAS fast products of small matrices, which the halves stand on. Without them its own
+/// solve wins in single precision.
+template <class T>
+bool openblas_solves(int64_t order) {
+  if (!std::is_same_v<T, float> || order > 32) return false;
+  const orvo::gemm_kernel<T>* const kernel = orvo::choose_gemm_kernel<T>();
+  return !kernel || kernel->register_bytes < 64;
+}
 
 template <class T>
 struct triangular_call {
@@ -74,6 +84,7 @@ struct triangular_call {
 
   void solve(range r, T alpha) const {
     if (r.size() <= solved_at_once) return forward ? substitute<true>(r, alpha) : substitute<false>(r, alpha);
+    if (openblas_solves<T>(r.size())) return call_openblas(r, alpha);
     const auto [from, to] = halves(r, r.size() < 64 ? solved_at_once : 32);
     solve(from, alpha);
     update(to, from, T(-1), alpha);
