@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "core/direct_solver/ordering/ordering.hpp"
+#include "direct_solver/shared_loop.hpp"
 #include "front/solver/analysis/layer_calls.hpp"
 #include "front/solver/analysis/steps.hpp"
 
@@ -73,13 +74,15 @@ dissected<I> dissect_before_last_rows(node_graph<I>& graph, const analysis_param
   return result;
 }
 
-/// Liu's algorithm, with path compression
+/// Liu's algorithm, with path compression. The threads share the leaves of the dissection, which no edge joins; the
+/// separators follow.
 template <class I>
-array<I> elimination_tree(const compressed_rows<I>& edges, const array<I>& node_at, const array<I>& place_of) {
+array<I> elimination_tree(const compressed_rows<I>& edges, const dissected<I>& order, const array<I>& place_of,
+                          int64_t leaves, int64_t threads) {
   const I n = static_cast<I>(edges.size());
   array<I> parent(n, -1), ancestor(n, -1);
-  for (I r = 0; r < n; ++r) {
-    const range neighbours = edges.row(node_at[r]);
+  const auto join_row = [&](I r) {
+    const range neighbours = edges.row(order.node_at[r]);
     for (int64_t p = neighbours.first; p < neighbours.last; ++p) {
       for (I k = place_of[edges.index[p] - 1]; k >= 0 && k < r;) {
         const I next = std::exchange(ancestor[k], r);
@@ -87,7 +90,13 @@ array<I> elimination_tree(const compressed_rows<I>& edges, const array<I>& node_
         k = next;
       }
     }
-  }
+  };
+  pds::shared_loop(leaves, std::min(threads, leaves), [&](int64_t leaf) {
+    for (I r = 0; r < n; ++r)
+      if (order.domain_at[r] == leaf) join_row(r);
+  });
+  for (I r = 0; r < n; ++r)
+    if (order.domain_at[r] >= leaves) join_row(r);
   return parent;
 }
 
@@ -186,7 +195,7 @@ ordered_nodes<I> order_nodes(node_graph<I>& graph, const analysis_parameters<I>&
   const dissected<I> first = dissect_before_last_rows(graph, parameters, leaves);
   const I free = n - static_cast<I>(parameters.last_rows.size());
   const array<I> first_place = inverse_of(first.node_at);
-  array<I> parent = elimination_tree(graph.edges, first.node_at, first_place);
+  array<I> parent = elimination_tree(graph.edges, first, first_place, leaves, parameters.threads);
   array<I> count(n, 0);
   const column_counter<I> counter = parameters.count_columns ? parameters.count_columns : count_with_the_layer<I>;
   counter(graph.edges, from_one(first.node_at).data(), from_one(first_place).data(), from_one(parent).data(),
