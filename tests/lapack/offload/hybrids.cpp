@@ -223,7 +223,6 @@ TEST(Hybrids, FrontsByColumnsToEliminate) {
 
 TEST(Hybrids, WhichProtocolAFrontTakes) {
   constexpr int64_t ample = int64_t{1} << 30, scarce = 100000;
-  constexpr int64_t tight = 700000;  // enough only without the padding of the front's rows
   const struct {
     int cards, threads;
     int64_t ncolm, memory;
@@ -240,7 +239,6 @@ TEST(Hybrids, WhichProtocolAFrontTakes) {
       {1, 5, 5, ample, 0, 0, 0},
       {1, 8, 100, scarce, 0.5, ORVO_AO_NO_MEMORY, 0},
       {1, 2, 100, scarce, 0, ORVO_AO_NO_MEMORY, 0},
-      {1, 2, 100, tight, 0, ORVO_AO_NO_CARD_MEMORY, 0},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
@@ -261,6 +259,16 @@ TEST(Hybrids, WhichProtocolAFrontTakes) {
     else
       EXPECT_TRUE(front.untouched());
   }
+}
+
+/// A card is chosen by the front's own rows, but holds them padded.
+TEST(Hybrids, AFrontThatFitsOnlyWithoutPaddingIsRefusedUntouched) {
+  const with_threads team(2);
+  const with_cards cards(1);
+  orvo_offload_seam.card[1].memory = 700000;
+  front_problem<double> front{front_form::scaled, 100, dominant<double>(149, false)};
+  EXPECT_EQ(front.run(&small), ORVO_AO_NO_CARD_MEMORY);
+  EXPECT_TRUE(front.untouched());
 }
 
 /// A look-ahead beyond the lead makes the first block due at once. Its sums are unwritten memory, here NaN.
