@@ -4,7 +4,7 @@
 
 #include <immintrin.h>
 
-#include "core/blas/gemm/pack.hpp"
+#include "core/registers.hpp"
 
 namespace orvo {
 

@@ -3,8 +3,8 @@
 #include <cmath>
 #include <functional>
 
-#include "core/blas/gemm/pack.hpp"
 #include "core/blas/level1.hpp"
+#include "core/registers.hpp"
 #include "core/vector_part.hpp"
 
 using namespace orvo;

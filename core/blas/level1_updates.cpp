@@ -1,6 +1,6 @@
 // The kernels that write vectors. Each is one formula over the pairs (x_i, y_i).
-#include "core/blas/gemm/pack.hpp"
 #include "core/blas/level1.hpp"
+#include "core/registers.hpp"
 #include "core/vector_part.hpp"
 
 using namespace orvo;

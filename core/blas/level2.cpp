@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "core/blas/gemm/pack.hpp"
 #include "core/blas/level1.hpp"
 #include "core/blas/openblas.hpp"
 #include "core/prefetch.hpp"
+#include "core/registers.hpp"
 #include "core/vector_part.hpp"
 
 using namespace orvo;

@@ -1,8 +1,8 @@
 // What one thread of a team computes of an operation with a symmetric or triangular matrix
-#include "core/blas/gemm/pack.hpp"
 #include "core/blas/level1.hpp"
 #include "core/blas/level2.hpp"
 #include "core/prefetch.hpp"
+#include "core/registers.hpp"
 #include "core/vector_part.hpp"
 
 using namespace orvo;

@@ -2,11 +2,11 @@
 // between the halves. The small triangles that are left are multiplied by OpenBLAS and solved here, by substitution in
 // registers: OpenBLAS, which packs them first, takes many times as long.
 #include "core/blas/gemm/kernel/kernel.hpp"
-#include "core/blas/gemm/pack.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/openblas.hpp"
 #include "core/blas/refused.hpp"
 #include "core/range.hpp"
+#include "core/registers.hpp"
 #include "core/transpose/tile.hpp"
 
 using orvo::multiply_add;

@@ -6,10 +6,10 @@
 // solves, which cross those rows, are divided by columns.
 #include "core/lapack/lu.hpp"
 
-#include "core/blas/gemm/pack.hpp"
 #include "core/blas/level1.hpp"
 #include "core/lapack/routines.hpp"
 #include "core/lapack/team/lu_panel.hpp"
+#include "core/registers.hpp"
 
 ORVO_LAPACK_ROUTINE(gbtf2, void(int64_t m, int64_t n, int64_t kl, int64_t ku, T* ab, int64_t ldab, int64_t* ipiv,
                                 int64_t* info))

@@ -1,7 +1,7 @@
 #include "core/spblas/bsr.hpp"
 
-#include "core/blas/gemm/pack.hpp"
 #include "core/prefetch.hpp"
+#include "core/registers.hpp"
 #include "core/spblas/csr/csr.hpp"
 #include "core/spblas/panels.hpp"
 

@@ -5,7 +5,7 @@
 #include <type_traits>
 #include <utility>
 
-#include "core/blas/gemm/pack.hpp"
+#include "core/registers.hpp"
 #include "core/streaming.hpp"
 
 namespace orvo {

@@ -6,10 +6,10 @@
 
 #include <algorithm>
 
-#include "core/blas/gemm/pack.hpp"
 #include "core/blas/level3.hpp"
 #include "core/lapack/basics.hpp"
 #include "core/lapack/routines.hpp"
+#include "core/registers.hpp"
 
 ORVO_LAPACK_ROUTINE(pptrf, void(char uplo, int64_t n, T* ap, int64_t* info))
 

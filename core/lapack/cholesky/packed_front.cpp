@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/blas/gemm/pack.hpp"
 #include "core/blas/level3.hpp"
+#include "core/registers.hpp"
 
 using namespace orvo;
 

@@ -2,8 +2,8 @@
 // carried through the whole run, so every element is read once and written once, also across the rows of a matrix.
 #include "core/lapack/qz/rotations.hpp"
 
-#include "core/blas/gemm/pack.hpp"
 #include "core/lapack/routines.hpp"
+#include "core/registers.hpp"
 
 ORVO_LAPACK_COMPLEX_ROUTINE(lartg, void(T f, T g, orvo::real_of<T>* c, T* s, T* r))
 

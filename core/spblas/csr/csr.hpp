@@ -1,9 +1,9 @@
 // Sequential products and triangular solves with a matrix in compressed rows.
 #pragma once
 
-#include "core/blas/gemm/pack.hpp"
 #include "core/prefetch.hpp"
 #include "core/range.hpp"
+#include "core/registers.hpp"
 #include "core/spblas/kernel_code.hpp"
 #include "core/spblas/views.hpp"
 

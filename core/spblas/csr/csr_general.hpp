@@ -1,7 +1,7 @@
 // Rows of a general matrix times dense columns: the product that is asked for most, with loops of its own.
 #pragma once
 
-#include "core/blas/gemm/pack.hpp"
+#include "core/registers.hpp"
 #include "core/spblas/views.hpp"
 
 namespace orvo::spblas {
