@@ -1,14 +1,17 @@
 // Many independent products in one call, as whole products or in columns
 #include "blas/level3/variants/gemm_batch.hpp"
 
+#include <algorithm>
 #include <atomic>
 
 #include "blas/level3/gemm/gemm.hpp"
 #include "blas/level3/level3.hpp"
 #include "blas/level3/split.hpp"
+#include "core/blas/gemm/gemm_blocked.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/refused.hpp"
 #include "core/prefetch.hpp"
+#include "core/serv/work_buffer.hpp"
 #include "orvo/blas.h"
 #include "orvo/serv.h"
 
@@ -53,6 +56,27 @@ struct gemm_batch {
     fetch_matrix(b[product], ldb[g], orvo::upper(transb[g]) == 'N' ? n[g] : k[g]);
     fetch_matrix(c[product], ldc[g], n[g]);
   }
+  /// Products of group g that have one B: it is packed once for all. False, and nothing done, otherwise,
+  /// and where the core's packed kernel doesn't win.
+  bool multiply_with_one_b(int64_t g, orvo::range products) const {
+    constexpr int64_t largest = (1 << 20) / sizeof(T);  // packing a larger B hardly counts
+    const T* const common = b[products.first];
+    if (products.size() < 2 ||
+        std::any_of(b + products.first + 1, b + products.last, [=](auto* x) { return x != common; }))
+      return false;
+    if (orvo::refused_by_gemm(transa[g], transb[g], m[g], n[g], k[g], lda[g], ldb[g], ldc[g])) return false;
+    auto product = orvo::choose_gemm_in_blocks<T>(orvo::gemm_part::all, transa[g], transb[g], m[g], n[g], k[g],
+                                                  alpha[g], nullptr, lda[g], common, ldb[g]);
+    if (!product || product->panels_of_b(n[g], k[g]) > largest) return false;
+    const orvo::work_buffer<T> panels(product->panels_of_b(n[g], k[g]));
+    if (!panels) return false;
+    product->pack_b(n[g], k[g], panels.data());
+    for (int64_t i = products.first; i < products.last; ++i) {
+      product->a.source.x = a[i];
+      product->multiply({0, m[g]}, {0, n[g]}, {0, k[g]}, beta[g], c[i], ldc[g]);
+    }
+    return true;
+  }
   /// Some columns of C of one product of group g
   void multiply(gemm_function<T>* gemm, int64_t g, int64_t product, orvo::range columns) const {
     const int64_t b_step = orvo::upper(transb[g]) == 'N' ? ldb[g] : 1;
@@ -83,7 +107,9 @@ static void gemm_batch_internal(const gemm_batch<T, I>& batch, gemm_function<T>*
         const int64_t n = batch.n[g], pieces = batch.pieces(weight, threads, g);
         const int64_t length = weight.length_of(batch.work(g) / pieces), tasks = batch.count(g) * pieces;
         const orvo::range own = gemm_batch_tasks(piece, start, length, tasks);
-        for (int64_t task = own.first; task < own.last; ++task) {
+        const bool done = pieces == 1 && !own.empty() && sequential == orvo_blas_xgemm<T> &&
+                          batch.multiply_with_one_b(g, {product + own.first, product + own.last});
+        for (int64_t task = done ? own.last : own.first; task < own.last; ++task) {
           if (pieces == 1 && task + 1 < own.last) batch.fetch(g, product + task + 1);
           batch.multiply(sequential, g, product + task / pieces,
                          gemm_partition_1d(n, pieces, task % pieces, divide_even, 1));

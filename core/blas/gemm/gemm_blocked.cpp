@@ -67,25 +67,33 @@ void gemm_in_blocks<T>::multiply(range rows, range columns, range depth, T beta,
 }
 
 template <class T>
-bool gemm_blocked(gemm_part part, char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a,
-                  int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
-  if (std::min({m, n, k}) < 8 || alpha == T(0)) return false;
+std::optional<gemm_in_blocks<T>> choose_gemm_in_blocks(gemm_part part, char transa, char transb, int64_t m, int64_t n,
+                                                       int64_t k, T alpha, const T* a, int64_t lda, const T* b,
+                                                       int64_t ldb) {
+  if (std::min({m, n, k}) < 8 || alpha == T(0)) return {};
   const gemm_kernel<T>* const kernel = choose_gemm_kernel<T>();
   const double work = static_cast<double>(m) * n * k / (part == gemm_part::all ? 1 : 2);
-  if (!kernel || m < kernel->rows || work < least_work(*kernel, part)) return false;
-
-  const gemm_in_blocks<T> product{*kernel,
-                                  choose_gemm_blocks(*kernel, m, n, k),
-                                  {gemm_source<T>::rows_of(a, lda, transa)},
-                                  {gemm_source<T>::columns_of(b, ldb, transb)},
-                                  alpha};
-  product.multiply({0, m}, {0, n}, {0, k}, beta, c, ldc, part);
-  return true;
+  if (!kernel || m < kernel->rows || work < least_work(*kernel, part)) return {};
+  return gemm_in_blocks<T>{*kernel,
+                           choose_gemm_blocks(*kernel, m, n, k),
+                           {gemm_source<T>::rows_of(a, lda, transa)},
+                           {gemm_source<T>::columns_of(b, ldb, transb)},
+                           alpha};
 }
 
-#define INSTANTIATE(p, T)                                                                                      \
-  template struct gemm_in_blocks<T>;                                                                           \
-  template bool gemm_blocked(gemm_part, char, char, int64_t, int64_t, int64_t, T, const T*, int64_t, const T*, \
+template <class T>
+bool gemm_blocked(gemm_part part, char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a,
+                  int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+  const auto product = choose_gemm_in_blocks(part, transa, transb, m, n, k, alpha, a, lda, b, ldb);
+  if (product) product->multiply({0, m}, {0, n}, {0, k}, beta, c, ldc, part);
+  return product.has_value();
+}
+
+#define INSTANTIATE(p, T)                                                                                              \
+  template struct gemm_in_blocks<T>;                                                                                   \
+  template std::optional<gemm_in_blocks<T>> choose_gemm_in_blocks(gemm_part, char, char, int64_t, int64_t, int64_t, T, \
+                                                                  const T*, int64_t, const T*, int64_t);               \
+  template bool gemm_blocked(gemm_part, char, char, int64_t, int64_t, int64_t, T, const T*, int64_t, const T*,         \
                              int64_t, T, T*, int64_t);
 ORVO_FOR_EACH_PRECISION(INSTANTIATE)
 

@@ -1,6 +1,8 @@
 // The sequential matrix product on packed blocks
 #pragma once
 
+#include <optional>
+
 #include "core/blas/gemm/kernel/kernel.hpp"
 #include "core/range.hpp"
 
@@ -31,7 +33,25 @@ struct gemm_in_blocks {
   /// packed operand the parts must begin with a strip and a panel.
   ORVO_CORE_API void multiply(range rows, range columns, range depth, T beta, T* c, int64_t ldc,
                               gemm_part part = gemm_part::all) const;
+
+  int64_t panels_of_b(int64_t n, int64_t k) const { return round_up(n, kernel.columns) * k; }
+  /// Packs all of op(B) into so many elements, for products that share it.
+  void pack_b(int64_t n, int64_t k, T* panels) {
+    const int64_t padded = round_up(n, kernel.columns);
+    in_blocks({0, k}, sizes.depth, [&](range depth) {
+      kernel.pack_b(b.source.from(0, depth.first), n, depth.size(), panels + depth.first * padded);
+    });
+    b.panels = panels;
+    b.padded_extent = padded;
+  }
 };
+
+/// This product for sound arguments. Nothing where OpenBLAS is as fast: for small sizes, and on processors without a
+/// kernel of ours.
+template <class T>
+ORVO_CORE_API std::optional<gemm_in_blocks<T>> choose_gemm_in_blocks(gemm_part part, char transa, char transb,
+                                                                     int64_t m, int64_t n, int64_t k, T alpha,
+                                                                     const T* a, int64_t lda, const T* b, int64_t ldb);
 
 /// C = alpha op(A) op(B) + beta C, or one triangle of it, for sound arguments. False, and nothing done, where OpenBLAS
 /// is as fast: for small sizes, and on processors without a kernel of ours.

@@ -46,6 +46,28 @@ static void batch(const char* name, Batch* routine, int64_t n) {
   orvo_serv_set_num_threads_local(0);
 }
 
+/// 200 products with one B, beside the same with a copy of it for each
+template <class T, class Batch>
+static void one_b(const char* name, Batch* routine, int64_t n) {
+  const int64_t groups = 1, count = 200, size = n * n;
+  std::vector<T> memory(3 * count * size, T(0.5));
+  std::vector<T*> a(count), copies(count), c(count);
+  for (int64_t i = 0; i < count; ++i) {
+    a[i] = &memory[i * size];
+    copies[i] = a[i] + count * size;
+    c[i] = copies[i] + count * size;
+  }
+  const std::vector<T*> one(count, copies[0]);
+  const T alpha = 1, beta = 0;
+  const auto run = [&](const std::vector<T*>& b) {
+    return [&] {
+      routine("N", "N", &n, &n, &n, &alpha, a.data(), &n, b.data(), &n, &beta, c.data(), &n, &groups, &count, 0);
+    };
+  };
+  line("%s of 200 x %ld, one B / a B each", (orvo::is_complex<T> ? 8.0 : 2.0) * count * size * n,
+       compare(run(one), run(copies)), name, n);
+}
+
 template <class T>
 static void three_products(const char* name, gemm_routine<T>* gemm3m, gemm_routine<T>* gemm, int64_t n) {
   std::vector<T> a(n * n, T(0.5, 0.25)), b(a), c(n * n);
@@ -135,6 +157,10 @@ int main(int argc, char** argv) {
     batch<float>("sgemm_batch", orvo_blas_sgemm_batch, 16);
     batch<orvo_complex8>("cgemm_batch", orvo_blas_cgemm_batch, 16);
     batch<orvo_complex16>("zgemm_batch", orvo_blas_zgemm_batch, 16);
+    for (const int64_t n : {32, 100, 200}) {
+      one_b<double>("dgemm_batch", orvo_blas_dgemm_batch, n);
+      one_b<orvo_complex8>("cgemm_batch", orvo_blas_cgemm_batch, n);
+    }
   }
   if (wanted("3m"))
     for (const int64_t n : {100, 300, 500, 1000, 2000, 3000}) {

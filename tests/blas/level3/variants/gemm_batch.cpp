@@ -79,7 +79,7 @@ struct batch_group {
 
 /// Runs the groups with integers of type I and looks at every product.
 template <class T, class I>
-void check_batch(batch_routine<T>* routine, const std::vector<batch_group>& groups) {
+void check_batch(batch_routine<T>* routine, const std::vector<batch_group>& groups, bool one_b = false) {
   std::vector<product_case<T>> products;
   std::vector<matrix<T>> results;
   std::string transa, transb;
@@ -110,7 +110,7 @@ void check_batch(batch_routine<T>* routine, const std::vector<batch_group>& grou
   for (const auto& p : products) results.push_back(p.c);
   for (size_t i = 0; i < products.size(); ++i) {
     a.push_back(products[i].a.ptr());
-    b.push_back(products[i].b.ptr());
+    b.push_back(products[one_b ? 0 : i].b.ptr());
     c.push_back(results[i].ptr());
   }
   const I group_count = groups.size();
@@ -130,6 +130,11 @@ void check_batches(batch_routine<T>* routine) {
       check_batch<T, int64_t>(routine, groups);
       check_batch<T, int32_t>(routine, groups);
     }
+  }
+  {  // large enough for packed kernels, which take a B that the products share only once
+    with_threads one(1);
+    for (const product_size& size : {product_size{110, 100, 100}, {40, 80, 400}})
+      with_failing_allocations([&] { check_batch<T, int64_t>(routine, {{6, size}}, true); }, [](int64_t) {});
   }
   with_threads budget(8);
 #pragma omp parallel num_threads(2)
