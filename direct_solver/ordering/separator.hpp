@@ -73,8 +73,8 @@ bool refine_separator(const graph_view<I>& graph, float balance, cut& found, I* 
 
 /// Cuts a graph at a level of a breadth-first search that starts on its rim. That is for grids whose points have
 /// neighbours along the axes only: no separator is lighter, and none leaves parts of a better shape. The separator
-/// weighs nothing if the graph isn't connected, or is of another kind. It is doubtful where the graph has a waist
-/// elsewhere, or the level falls into pieces.
+/// weighs nothing if no component holds more than half of the graph, or if that one is of another kind. It is doubtful
+/// where the graph has a waist elsewhere, or the level falls into pieces.
 template <class I>
 bool cut_at_level(const graph_view<I>& graph, cut& found, bool& doubtful);
 

@@ -164,8 +164,10 @@ graph comb_graph(int teeth, int length) {
 }
 
 TEST(ordering, fills_about_as_little_as_metis) {
-  const std::pair<graph, double> cases[] = {
-      {grid_graph(90, 90), 1.15}, {grid_graph(16, 16, 16), 0.9}, {comb_graph(16, 60), 1.15}};
+  const std::pair<graph, double> cases[] = {{grid_graph(90, 90), 1.15},
+                                            {grid_graph(16, 16, 16), 0.9},
+                                            {side_by_side(graph(300), grid_graph(16, 16, 16)), 0.9},  // fixed unknowns
+                                            {comb_graph(16, 60), 1.15}};
   for (const auto& [g, allowed] : cases) {
     const auto fill = [&](const std::vector<int32_t>& place_of) {
       double entries = 0;
