@@ -30,14 +30,18 @@ constexpr int64_t private_output_team(call_budget budget, int64_t things, privat
   return std::max<int64_t>(1, std::min(budget.threads, deserved));
 }
 
-/// Products whose threads never meet: `work` counts multiplications. Beyond a processor's cores a thread must have more
-/// to do.
+/// Products whose threads never meet: `work` counts multiplications. Up to one processor's cores a thread needs little
+/// to do. Threads on another processor, whose memory is further away, come in only when each has much more.
 constexpr int64_t product_team(call_budget budget, double work, int64_t parts) {
+  constexpr double little = 400, much = 5000, second_processor_from = 2 * much;  // multiplications a thread
   const double cores = static_cast<double>(budget.cores);
-  const double deserved = !budget.dynamic        ? budget.threads
-                          : work < 400 * cores   ? work / 400
-                          : work < 10000 * cores ? cores
-                                                 : work / 5000;
+  double deserved = budget.threads;
+  if (budget.dynamic) {
+    if (work < little * cores)
+      deserved = work / little;
+    else
+      deserved = work < second_processor_from * cores ? cores : work / much;
+  }
   return std::max<int64_t>(1, std::min({budget.threads, parts, static_cast<int64_t>(std::min(deserved, 1e9))}));
 }
 
@@ -50,8 +54,12 @@ constexpr int64_t product_pieces(int64_t team, double work) {
                    : team * static_cast<int64_t>(std::clamp(work / (32768.0 * team), 1.0, double{most_pieces_each}));
 }
 
-/// Solves with n right-hand sides, divided by columns: each thread reads the whole matrix.
-constexpr int64_t solve_team(call_budget budget, int64_t n) { return n > 500 * budget.threads ? budget.threads : 1; }
+/// Solves with n right-hand sides, divided by columns: each thread reads the whole matrix, which only many columns
+/// repay.
+constexpr int64_t solve_team(call_budget budget, int64_t n) {
+  constexpr int64_t columns_a_thread = 500;
+  return n > columns_a_thread * budget.threads ? budget.threads : 1;
+}
 
 /// The row at which part t of `parts` begins when every part gets about the same work. work(i) is the work before row
 /// i, never decreasing: with work(i) = pntrb[i] - pntrb[0] + i a row costs as much as an entry. Parts may be empty.

@@ -66,7 +66,8 @@ int execute(hint_list list, const call<T, I>& c, int (*default_path)(const call<
   if ((list == mm_hints || list == trsm_hints) && (!is_layout(c.layout) || c.n < 1 || c.ldx < 0 || c.ldy < 0))
     return ORVO_SPARSE_INVALID_VALUE;
   if (list == trsv_hints || list == mm_hints) {
-    // Not all streams: that would wait for a thread that reads one.
+    // What the program has printed so far comes out before the work. Only these two streams are flushed: to flush all
+    // of them would wait for any thread that is blocked in a read.
     fflush(stdout);
     fflush(stderr);
   }

@@ -20,7 +20,15 @@ void with_value_type(int64_t mtype, Run&& run) {
     run(Real{});
 }
 
-/// orvo_pds_distr_domain: four entries of a rank's parameter array
+/// The entries of a rank's parameter array that describe its piece
+enum piece_parameter : int {
+  counts_from_zero = 34,  // 1 if the indices do
+  order_of_blocks = 36,
+  first_row = 40,  // from 1
+  last_row = 41
+};
+
+/// orvo_pds_distr_domain: what these four say
 struct piece {
   range rows;  // (block) rows, from 0; {0, 0} if there are none
   int64_t block_size;
@@ -28,8 +36,9 @@ struct piece {
 
   template <class I>
   static piece of(const I* iparm) {
-    const range rows{int64_t{iparm[40]} - 1, iparm[41]};
-    return {rows.empty() ? range{0, 0} : rows, std::max<int64_t>(iparm[36], 1), iparm[34] == 1 ? 0 : 1};
+    const range rows{int64_t{iparm[first_row]} - 1, iparm[last_row]};
+    return {rows.empty() ? range{0, 0} : rows, std::max<int64_t>(iparm[order_of_blocks], 1),
+            iparm[counts_from_zero] == 1 ? 0 : 1};
   }
   range scalar_rows() const { return {rows.first * block_size, rows.last * block_size}; }
 };

@@ -51,6 +51,18 @@ struct factor_form {
   }
 };
 
+/// The same as the switches that the exported routines take, in the width of their indices
+template <class I>
+struct form_switches {
+  I unsymmetric, factor_kind, pivot_mode, hermitian_sign;
+
+  explicit form_switches(factor_form form)
+      : unsymmetric(form.has_u() ? 1 : 0),
+        factor_kind(form.shape == factor_shape::cholesky ? 0 : 2),
+        pivot_mode(form.shape == factor_shape::single_pivots ? 1 : 0),
+        hermitian_sign(form.hermitian ? -1 : 1) {}
+};
+
 /// The index arrays of a factor; it owns none. Panels, columns, rows and positions count from 1, but for the two
 /// arrays that say otherwise. With blocks, columns and rows are those of blocks. What a routine doesn't read may be
 /// null.

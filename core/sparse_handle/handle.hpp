@@ -69,7 +69,7 @@ struct new_rows : rows_shape<I> {
   explicit new_rows(const rows_shape<I>& shape = {}) : rows_shape<I>(shape) {}
 
   bool allocate_starts() { return static_cast<bool>(start = work_buffer<I>(this->rows + 1)); }
-  /// False also when they are more than I can count
+  /// False also when they are more than the index type I counts.
   bool allocate_entries(int64_t entries) {
     int64_t numbers;
     if (!fits<I>(entries + this->base) ||

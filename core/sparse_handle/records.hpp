@@ -115,7 +115,7 @@ struct handle {
   uint32_t value_type, format, base, index_bytes;
   I owned;  // nonzero: the plain arrays go with the handle
   I rows, cols;
-  I nonzeros;  // stored values, as far as I can count
+  I nonzeros;  // stored values; the largest I if there are more
   format_block<I>* plain;
   format_block<I>* transposed;
   sliced_matrix<I>* sliced;

@@ -6,7 +6,7 @@
 namespace orvo::handles {
 
 /// Gives a CSR handle slices of `height` rows in the place of any it has, and a table of `parts` parts over them.
-/// False, and nothing changed, without memory or when the padded entries are more than I can count.
+/// False, and nothing changed, without memory or when the padded entries are more than the index type I counts.
 template <class T, class I>
 ORVO_CORE_API bool make_slices(handle<I>& a, int64_t height, int64_t parts);
 

@@ -59,7 +59,7 @@ int64_t add_rows(const column_marks& marks, int64_t next, T* c, I* jc, Terms&& t
 }
 
 /// Turns the number of entries of each row, which stands one place behind, into pointers that count from `base`. False,
-/// and nothing written, when they are more than I can count.
+/// and nothing written, when they are more than the index type I counts.
 template <class I>
 bool counts_to_pointers(I* counts, int64_t rows, I base = 1) {
   int64_t end = base;

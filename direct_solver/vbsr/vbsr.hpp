@@ -57,8 +57,8 @@ struct orvo_pds_vbsr {
 inline constexpr int too_many_values = -1;
 
 /// A row joins the block of the row above it if their patterns in `full` differ by at most 1 - threshold times that
-/// row's length. False without memory, or if I can't count the values: then `blocks` is as it was, but for a
-/// value_count of too_many_values in the second case.
+/// row's length. False without memory, or if the index type I can't count the values: then `blocks` is as it was, but
+/// for a value_count of too_many_values in the second case.
 template <class R, class I>
 bool orvo_pds_vbsr_construct(sorted_rows<I> a, const R* values, int64_t reals_per_value,
                              const symmetric_pattern<I>& full, R threshold, int64_t threads,

@@ -110,7 +110,7 @@ I store_road<T, I>::run_driver(real_of<T> threshold, I factor_index, I (&counts)
     a_columns = matrix->rows.index.data();
     a_values = matrix->factor_input();
     a_value_count = std::ssize(in_merged_blocks ? matrix->block_values : matrix->values);
-    super_done_[0] = matrix->blocks_by_rows ? 1 : 0;
+    super_done_[0] = matrix->blocks_by_rows ? 1 : 0;  // the driver reads this before it clears the flags
     super_done_[1] = 0;
   }
 

@@ -2,6 +2,7 @@
 
 #include <limits>
 
+#include "cluster_solver/io/piece.hpp"
 #include "core/direct_solver/factor.hpp"
 #include "front/cluster/layer_calls.hpp"
 #include "front/solver/matrix.hpp"
@@ -18,10 +19,10 @@ input<T, I>::input(const job& agreed, const orvo_solver_matrix* a, range rows) :
     row_start_.assign(start, start + rows.size() + 1);
     columns_.assign(columns, columns + (row_start_.back() - a->index_base));
   });
-  iparm_[34] = job_.shape.index_base == 0 ? 1 : 0;
-  iparm_[36] = job_.shape.block_size;
-  iparm_[40] = static_cast<I>(rows.first + 1);
-  iparm_[41] = static_cast<I>(rows.last);
+  iparm_[counts_from_zero] = job_.shape.index_base == 0 ? 1 : 0;
+  iparm_[order_of_blocks] = job_.shape.block_size;
+  iparm_[first_row] = static_cast<I>(rows.first + 1);
+  iparm_[last_row] = static_cast<I>(rows.last);
 }
 
 template <class T, class I>

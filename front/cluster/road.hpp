@@ -3,6 +3,16 @@
 //   store road       rank 0 analyses as the single machine does, and the others keep copies of what they need
 //   structure road   all ranks analyse, each into a record of its own
 //   single road      the store road of one rank, which is the single machine's solver
+//
+// The store road is ORVO_CLUSTER_CENTRAL, the structure road ORVO_CLUSTER_DISTRIBUTED. Their steps are in these files:
+//
+//                 store road                                   structure road
+//   analysis      front/solver/analysis/, on rank 0            front/cluster/between_steps.cpp, which calls
+//                                                              cluster_solver/ordering/ and symbolic/
+//   factor        cluster_solver/store/driver.cpp              cluster_solver/values/ and factor/driver.cpp
+//                 then, on both, cluster_solver/factor/levels.cpp
+//   solve         cluster_solver/solve/from_arguments.cpp      cluster_solver/solve/from_structure.cpp
+//                 then, on both, cluster_solver/solve/one_column.cpp or many_columns.cpp
 #pragma once
 
 #include "front/cluster/job.hpp"

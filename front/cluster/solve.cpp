@@ -72,8 +72,7 @@ class store_substitution {
     const pds::factor_structure<I>& f = held.structure;
     const bool variable_blocks = road_.sizes.variable_blocks != 0;
     const pds::factor_form form = pds::form_of_matrix_type(job_.mtype, job_.has_u(), job_.options.single_pivots);
-    const I unsymmetric = form.has_u() ? 1 : 0, factor_kind = form.shape == pds::factor_shape::cholesky ? 0 : 2;
-    const I hermitian_sign = form.hermitian ? -1 : 1, pivot_mode = job_.options.single_pivots ? 1 : 0;
+    const pds::form_switches<I> switches(form);
     const I n = static_cast<I>(road_.sizes.n), num_supernodes = static_cast<I>(road_.sizes.num_supernodes);
     const I block_size = static_cast<I>(variable_blocks ? 1 : road_.sizes.block_size);
     const I nrhs = static_cast<I>(count), leaves = static_cast<I>(road_.leaves);
@@ -86,9 +85,9 @@ class store_substitution {
       const auto run_driver = [&](auto driver, auto... blocks) {
         driver(held.share_info, &n, nullptr, &nrhs, nullptr, &num_supernodes, f.super_first_col, f.super_rows_start,
                f.super_rows, f.l_col_start, held.values.l_values, f.u_col_start, held.values.u_values,
-               held.values.col_factor_data, held.values.col_fct_data, columns, &pivot_mode, marks..., &leaves,
-               held.tree, held.panel_bounds, held.tree_ranks, &unsymmetric, &factor_kind, &hermitian_sign, &phase,
-               &transpose_mode, &block_size, &status, &number, blocks...);
+               held.values.col_factor_data, held.values.col_fct_data, columns, &switches.pivot_mode, marks..., &leaves,
+               held.tree, held.panel_bounds, held.tree_ranks, &switches.unsymmetric, &switches.factor_kind,
+               &switches.hermitian_sign, &phase, &transpose_mode, &block_size, &status, &number, blocks...);
       };
       if (variable_blocks)
         run_driver(variable, f.col_value_start, f.row_offset, f.col_scalar_start);

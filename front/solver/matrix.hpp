@@ -53,7 +53,7 @@ struct matrix_pattern {
   int64_t value_count() const { return rows.entries() * block_size * block_size; }
 };
 
-/// The matrix type as the layer knows it: 2, -2, 11 for real values; 4, -4, 6, 13 for complex ones
+/// The number by which the layer knows the kind: a pds::matrix_type
 int64_t matrix_type(orvo_solver_kind kind, bool complex);
 
 template <class T, class I>

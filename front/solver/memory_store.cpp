@@ -23,13 +23,11 @@ int64_t factoring_threads(const problem<T, I>& p) {
 
 /// The scalar arguments of the schemes, in the width of the indices
 template <class T, class I>
-struct scheme_switches {
+struct scheme_switches : pds::form_switches<I> {
   I threads, n, num_supernodes, block_size, thread_work_blocks, num_subtrees, print_percent;
-  I unsymmetric, factor_kind, pivot_mode, hermitian_sign, scaling_on;
-  I schur_mode = 0, schur_size = 0, collect_diag;
+  I scaling_on, schur_mode = 0, schur_size = 0, collect_diag;
 
-  explicit scheme_switches(const problem<T, I>& p) {
-    const pds::factor_form form = p.form();
+  explicit scheme_switches(const problem<T, I>& p) : pds::form_switches<I>(p.form()) {
     threads = static_cast<I>(factoring_threads(p));
     n = static_cast<I>(p.plan.n);
     num_supernodes = static_cast<I>(p.plan.num_supernodes);
@@ -37,10 +35,6 @@ struct scheme_switches {
     thread_work_blocks = static_cast<I>(work_blocks(p.plan));
     num_subtrees = static_cast<I>(p.plan.dist_threads);
     print_percent = p.options.print_progress;
-    unsymmetric = form.has_u() ? 1 : 0;
-    factor_kind = form.shape == pds::factor_shape::cholesky ? 0 : 2;
-    pivot_mode = form.shape == pds::factor_shape::single_pivots ? 1 : 0;
-    hermitian_sign = form.hermitian ? -1 : 1;
     scaling_on = p.scaled() ? 1 : 0;
     collect_diag = p.options.keep_diagonals ? 1 : 0;
     if (p.has_schur()) {
@@ -88,7 +82,7 @@ factor_outcome memory_store<T, I>::factor(real_of<T> threshold) {
   if (!allocated_) allocate();
   const analysis<I>& a = problem_.plan;
   const scheme_switches<T, I> k(problem_);
-  super_done_[0] = problem_.matrix.blocks_by_rows ? 1 : 0;
+  super_done_[0] = problem_.matrix.blocks_by_rows ? 1 : 0;  // the schemes read this before they clear the flags
   I status = 0;
   I perturbed = 0, positive = 0, negative = 0;
 

@@ -42,6 +42,7 @@ class typed_solver final : public orvo_solver {
     const scoped_budget budget(parameters.threads);
     problem_.plan = analyse(problem_.matrix, parameters, problem_.scales);
     store_ = make_store(problem_);
+    // These two point into the caller's memory, which may end with this call.
     problem_.options.last_rows = nullptr;
     problem_.options.directory = nullptr;
     statistics_.factor_entries = problem_.plan.l_size + problem_.plan.u_size;

@@ -33,11 +33,12 @@ class memory_solve {
   }
 
   void run(orvo_solver_sweeps sweeps, int64_t nrhs, const T* b, T* x) {
-    // Who names a scheme gets the solver's threads for it, however small the factor.
+    // A caller who names a scheme gets all of the solver's threads for it, however small the factor.
     int64_t threads = request_.record.solve_threads;
     if (sweeps == ORVO_SOLVER_FASTEST) {
       constexpr double entries_a_thread = 100000;
       const double entries = static_cast<double>(analysed_.l_size + analysed_.u_size);
+      // The tree gives each leaf a thread. If the factor is too small for so many, one thread solves a column faster.
       if (deserved_threads(threads, entries, entries_a_thread) < analysed_.dist_threads) {
         request_.plan.tree_usable = false;
         request_.record.solve_threads = 1;
@@ -60,18 +61,15 @@ class memory_solve {
   using calls = solve_calls<T, I>;
 
   /// The scalars that both schemes take, in the width of the indices
-  struct scheme_arguments {
-    I block_size, n, tallest, nsuper, pivot_mode, factor_kind, unsymmetric, hermitian_sign, phase, transpose_mode;
+  struct scheme_arguments : pds::form_switches<I> {
+    I block_size, n, tallest, nsuper, phase, transpose_mode;
     I status = 0;
     explicit scheme_arguments(const solve_request<T, I>& request)
-        : block_size(request.record.bs),
+        : pds::form_switches<I>(request.plan.form),
+          block_size(request.record.bs),
           n(request.record.n),
           tallest(request.record.work_len),
           nsuper(request.record.nsuper),
-          pivot_mode(request.plan.form.shape == pds::factor_shape::bunch_kaufman ? 0 : 1),
-          factor_kind(request.plan.form.shape == pds::factor_shape::cholesky ? 0 : 2),
-          unsymmetric(request.plan.form.has_u() ? 1 : 0),
-          hermitian_sign(request.plan.form.hermitian ? -1 : 1),
           phase(request.plan.phase),
           transpose_mode(request.record.transpose_mode) {}
   };

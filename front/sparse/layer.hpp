@@ -77,7 +77,7 @@ bool suits(const handle<I>& a, orvo_sparse_use use, bool solve) {
          (a.rows == a.cols || (!solve && use.part.type == ORVO_SPARSE_GENERAL));
 }
 
-/// Whether a dense matrix has room for so many rows, and sizes that I can count
+/// Whether a dense matrix has room for so many rows, and sizes that fit the index type I
 template <class I>
 bool holds_rows(orvo_sparse_dense x, uint32_t layout, int64_t rows) {
   return x.columns >= 0 && x.ld >= (layout == ORVO_SPARSE_BY_ROWS ? x.columns : rows) && fits<I>(x.columns) &&

@@ -14,7 +14,8 @@ template <class I>
 int check_coordinates(const format_block<I>& f, const matrix_shape& shape) {
   if (shape.entries < 0 || !fits<I>(shape.entries)) return ORVO_SPARSE_INVALID_VALUE;
   if (shape.entries > 0 && (!f.end || !f.index || !f.values)) return ORVO_SPARSE_NOT_INITIALIZED;
-  if (shape.entries == 0 && (f.end || f.index || f.values)) return ORVO_SPARSE_INVALID_VALUE;  // rather forgotten
+  if (shape.entries == 0 && (f.end || f.index || f.values))
+    return ORVO_SPARSE_INVALID_VALUE;  // no count: it was forgotten
   const range all{0, shape.entries};
   const bool valid =
       indices_in_range(f.end, all, f.base, shape.rows) && indices_in_range(f.index, all, f.base, shape.cols);

@@ -43,13 +43,15 @@ int default_mv(const call<T, I>& c) {
   if (a.sliced && c.op == ORVO_SPARSE_PLAIN && descr.type == ORVO_SPARSE_GENERAL) return multiply_sliced(c);
 
   const spblas::description kind = product_description(descr);
-  if (a.format != ORVO_SPARSE_BSR)
-    return classic_product(
-        descr.type == ORVO_SPARSE_BLOCK_TRIANGULAR ? described_as(spblas::matrix_type::t, descr) : kind, c);
+  if (a.format != ORVO_SPARSE_BSR) {
+    // A triangle of blocks of order 1 is a plain triangle.
+    const bool triangle = descr.type == ORVO_SPARSE_BLOCK_TRIANGULAR;
+    return classic_product(triangle ? described_as(spblas::matrix_type::t, descr) : kind, c);
+  }
   if (is_block_type(descr.type)) return whole_block_product(c);
-  if (descr.type != ORVO_SPARSE_SYMMETRIC || descr.diag != ORVO_SPARSE_NON_UNIT ||
-      c.op == ORVO_SPARSE_CONJUGATE_TRANSPOSED)
-    return classic_product(kind, c);
+  const bool plain_symmetric = descr.type == ORVO_SPARSE_SYMMETRIC && descr.diag == ORVO_SPARSE_NON_UNIT &&
+                               c.op != ORVO_SPARSE_CONJUGATE_TRANSPOSED;
+  if (!plain_symmetric) return classic_product(kind, c);
   if (a.rows != a.cols) return ORVO_SPARSE_INVALID_VALUE;
   return multiply_with_private_outputs<T, I>(spblas::decode<T>(spblas::transposition::n, kind).code, plain_view<T>(a),
                                              nullptr, c);

@@ -5,7 +5,7 @@
 //
 // Its copy of the columns' starts is then made to point into that share, so that the single machine's scatter can read
 // it. The entries' targets stay positions in the whole factor.
-#include "cluster_solver/distributed_factor/call.hpp"
+#include "cluster_solver/store/call.hpp"
 
 namespace orvo::cluster {
 namespace {

@@ -1,5 +1,5 @@
 // The arrays that every rank needs whole: rank 0 broadcasts them, and the others keep them in their stores.
-#include "cluster_solver/distributed_factor/call.hpp"
+#include "cluster_solver/store/call.hpp"
 
 namespace orvo::cluster {
 namespace {

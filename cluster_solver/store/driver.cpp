@@ -7,7 +7,7 @@
 //   levels     the factorization; each supernode is loaded when it is first touched
 //
 // Every group of allocations ends in an agreement, and the ranks leave only there.
-#include "cluster_solver/distributed_factor/call.hpp"
+#include "cluster_solver/store/call.hpp"
 #include "orvo/cpds_factor.h"
 #include "services/budget.hpp"
 
