@@ -150,6 +150,8 @@ bool cut_at_level(const graph_view<I>& graph, cut& found, bool& doubtful) {
       found.weights.of[lighter] += graph.weights[u];
     }
   }
+  // Around a hub, nearly everything may lie in one level.
+  if (2 * found.weights.difference() > found.weights.total()) found.weights = {};
   doubtful = 2 * lightest < found.weights.separator() || !search.connected(middle);
   return true;
 }

@@ -183,6 +183,15 @@ TEST(ordering, fills_about_as_little_as_metis) {
   }
 }
 
+TEST(ordering, cuts_a_star_with_tails_at_its_hub) {
+  // To cut off one of the tails costs as little, but would leave nearly everything in one leaf.
+  graph g = side_by_side(with_hub(graph(1000), 0), grid_graph(60, 1), 2);
+  g.join(1, 1000);
+  g.join(2, 1060);
+  const ordering<int32_t> o = order(g, {.domains = 2});
+  for (const int leaf : {0, 1}) EXPECT_GT(o.ranges[2 * leaf + 1] - o.ranges[2 * leaf], 400);
+}
+
 TEST(ordering, leaves_the_programs_random_numbers_alone) {
   srand(5);
   const int expected = rand();
