@@ -1,6 +1,10 @@
 // Triangular multiply and solve: halved along the diagonal of A, so that most of the work is in the general product
 // between the halves. The small triangles that are left are multiplied by OpenBLAS and solved here, by substitution in
 // registers: OpenBLAS, which packs them first, takes many times as long.
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
 #include "core/blas/gemm/kernel/kernel.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/openblas.hpp"
@@ -82,13 +86,22 @@ struct triangular_call {
                       block(to.first), ldb);
   }
 
+  /// Divides by the diagonal where it has no reciprocals.
   void solve(range r, T alpha) const {
-    if (r.size() <= solved_at_once) return forward ? substitute<true>(r, alpha) : substitute<false>(r, alpha);
-    if (openblas_solves<T>(r.size())) return call_openblas(r, alpha);
-    const auto [from, to] = halves(r, r.size() < 64 ? solved_at_once : 32);
+    if (has_reciprocals(r)) return solve_with_reciprocals(r, alpha);
+    if (r.size() == 1) return divide(r.first, alpha);
+    const auto [from, to] = halves(r, 1);
     solve(from, alpha);
     update(to, from, T(-1), alpha);
     solve(to, T(1));
+  }
+  void solve_with_reciprocals(range r, T alpha) const {
+    if (r.size() <= solved_at_once) return forward ? substitute<true>(r, alpha) : substitute<false>(r, alpha);
+    if (openblas_solves<T>(r.size())) return call_openblas(r, alpha);
+    const auto [from, to] = halves(r, r.size() < 64 ? solved_at_once : 32);
+    solve_with_reciprocals(from, alpha);
+    update(to, from, T(-1), alpha);
+    solve_with_reciprocals(to, T(1));
   }
   void multiply(range r, T alpha) const {
     constexpr int64_t smallest = 32;
@@ -105,6 +118,25 @@ struct triangular_call {
     const int64_t middle = r.first + orvo::round_up(r.size() / 2, unit);
     const range head{r.first, middle}, tail{middle, r.last};
     return forward ? std::pair{head, tail} : std::pair{tail, head};
+  }
+
+  /// Whether the diagonal can be inverted: reciprocals of subnormal numbers overflow.
+  bool has_reciprocals(range r) const {
+    if (orvo::upper(diag) == 'U') return true;
+    constexpr auto normal = std::numeric_limits<orvo::real_of<T>>::min();
+    auto least = normal;
+    for (int64_t i = r.first; i < r.last; ++i) {
+      const T x = a[i * (lda + 1)];
+      least = std::min(least, std::abs(std::real(x)) + std::abs(std::imag(x)));
+    }
+    return least == normal;
+  }
+  /// Unknown i, when it is the only one left in its equation
+  void divide(int64_t i, T alpha) const {
+    const T divisor = element(a + i * (lda + 1), 0, 0);
+    T* x = block(i);
+    for (int64_t systems = left ? n : m; systems > 0; --systems, x += left ? ldb : 1)
+      *x = (alpha == T(1) ? *x : alpha * *x) / divisor;
   }
 
   /// The solve with up to eight unknowns, eliminated from the first to the last or back

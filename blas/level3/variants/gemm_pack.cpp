@@ -58,6 +58,7 @@ struct operand {
   char trans;
   const T* data;
   int64_t ld;
+  T alpha = 1;                                      // a factor of the product
   const orvo_blas_panels_header* panels = nullptr;  // not null: `data` is the first, `trans` and `ld` only pass checks
 
   operand(char letter, const T* x, int64_t ldx, int64_t rows, int64_t orvo_blas_pack_header::*packed_ld)
@@ -67,14 +68,15 @@ struct operand {
     const auto& header = *reinterpret_cast<const orvo_blas_pack_header*>(x);
     if (header.form == orvo_blas_pack_form::panels) {
       panels = reinterpret_cast<const orvo_blas_panels_header*>(x);
+      alpha = static_cast<T>(panels->alpha);
       data += sizeof *panels / sizeof(T);
       ld = std::max<int64_t>(rows, 1);
     } else {
+      alpha = static_cast<T>(header.alpha);
       data += header.offset;
       ld = header.*packed_ld;
     }
   }
-  T alpha() const { return panels ? static_cast<T>(panels->alpha) : T(1); }
   bool suits(int64_t strip) const { return !panels || panels->strip == strip; }
   int64_t strip_at(int64_t first) const { return panels ? first / panels->strip : 0; }
 
@@ -168,7 +170,7 @@ void orvo_blas_gemm_compute(char transa, char transb, const gemm_shape& s, const
   if (s.m < 1 || s.n < 1) return;
   const operand<T> a(transa, x, ldx, s.m, &orvo_blas_pack_header::lda);
   const operand<T> b(transb, y, ldy, s.k, &orvo_blas_pack_header::ldb);
-  const T alpha = a.alpha() * b.alpha();
+  const T alpha = a.alpha * b.alpha;
   if ((!a.panels && !b.panels) || s.k < 1 || orvo::refused_by_gemm(a.trans, b.trans, s.m, s.n, s.k, a.ld, b.ld, ldc))
     return orvo_blas_gemm(a.trans, b.trans, s.m, s.n, s.k, alpha, a.data, a.ld, b.data, b.ld, beta, c, ldc);
   const auto* const kernel = orvo::choose_gemm_kernel<T>();

@@ -30,7 +30,7 @@ void orvo_blas_xgemm_pack(char identifier, char trans, int64_t m, int64_t n, int
   const int64_t rows = std::max<int64_t>(is_a ? m : k, 0), cols = std::max<int64_t>(is_a ? k : n, 0);
   const int64_t ld = orvo_blas_padded_ld<T>(rows);
   auto& header = *reinterpret_cast<orvo_blas_pack_header*>(packed);
-  header = {.offset = sizeof header / sizeof(T), .lda = ld, .ldb = ld};
+  header = {.offset = sizeof header / sizeof(T), .lda = ld, .ldb = ld, .alpha = alpha == T(0) ? 0.0 : 1.0};
   const bool transposed = upper(trans) != 'N';
   orvo_trans_omatcopy2_seq('C', transposed ? 'T' : 'N', transposed ? cols : rows, transposed ? rows : cols, alpha, x,
                            ldx, 1, packed + header.offset, ld, 1);

@@ -17,9 +17,11 @@ struct orvo_blas_pack_header {
   int64_t lda = 0;  // its leading dimension as a packed A
   int64_t reserved2 = 0;
   int64_t ldb = 0;  // and as a packed B
-  int64_t reserved3[5] = {};
-  orvo_blas_pack_form form = orvo_blas_pack_form::plain;
+  int64_t reserved3 = 0;
+  double alpha = 1;  // a factor of every product: 0 if alpha was, so that no product reads its operands; otherwise 1
   int64_t reserved4[3] = {};
+  orvo_blas_pack_form form = orvo_blas_pack_form::plain;
+  int64_t reserved5[3] = {};
 };
 
 /// How a product with a packed operand is cut: C and the depth into tiles, one a task, and a tile into blocks, one a

@@ -80,6 +80,24 @@ TYPED_TEST(triangular, sequential_solve_undoes_the_product) {
             }
 }
 
+TYPED_TEST(triangular, sequential_solve_divides_by_numbers_whose_reciprocals_overflow) {
+  using T = TypeParam;
+  const T tiny = 64 * std::numeric_limits<orvo::real_of<T>>::denorm_min();
+  for (const char side : {'L', 'R'}) {
+    matrix<T> a(13, 13), b(13, 13), x(13, 13);
+    a.fill(T(0));
+    for (int64_t j = 0; j < 13; ++j) {
+      a(j, j) = j % 4 ? T(1) : tiny;
+      for (int64_t i = 0; i < 13; ++i) {
+        x(i, j) = T(i + j);
+        b(i, j) = x(i, j) * ((side == 'L' ? i : j) % 4 ? T(1) : tiny);
+      }
+    }
+    orvo_blas_xtrsm(side, 'U', 'N', 'N', 13, 13, T(1), a.ptr(), a.ld, b.ptr(), b.ld);
+    EXPECT_TRUE(near(b, x, 1)) << side;
+  }
+}
+
 TYPED_TEST(triangular, blocks_along_the_diagonal) {
   with_threads team(4);
   this->core_->cpu_code = 6;

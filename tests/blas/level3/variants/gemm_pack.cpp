@@ -83,14 +83,16 @@ TYPED_TEST(gemm_pack, serves_under_every_setting) {
     }
 }
 
-// By the rule of the BLAS an operand isn't read when alpha is 0.
+// By the rule of the BLAS an operand isn't read when alpha is 0: in panels, and in the plain form of small ones.
 TYPED_TEST(gemm_pack, without_alpha_nothing_is_read) {
   using T = TypeParam;
-  const product_case<T> p('N', 'N', {150, 130, 330}, T(0), T(0.5));
-  const packed_operand<T> a('A', p, T(0));
-  matrix<T> c = p.c;
-  compute(T())("P", "N", &p.m, &p.n, &p.k, a.data(), &p.a.ld, p.b.ptr(), &p.b.ld, &p.beta, c.ptr(), &c.ld);
-  EXPECT_TRUE(p.correct(c));
+  for (const product_size& size : {product_size{150, 130, 330}, {15, 13, 33}}) {
+    const product_case<T> p('N', 'N', size, T(0), T(0.5));
+    const packed_operand<T> a('A', p, T(0));
+    matrix<T> c = p.c;
+    compute(T())("P", "N", &p.m, &p.n, &p.k, a.data(), &p.a.ld, p.b.ptr(), &p.b.ld, &p.beta, c.ptr(), &c.ld);
+    EXPECT_TRUE(p.correct(c)) << size.m;
+  }
 }
 
 TEST(gemm_pack_plan, grids) {
