@@ -175,6 +175,15 @@ TEST(ordering, keeps_the_unknowns_of_a_node_together_on_one_process) {
   });
 }
 
+TEST(ordering, cuts_a_grid_alike_with_one_and_three_unknowns) {
+  on_ranks({2}, [](const communicator& comm) {
+    ordered_graph<int32_t> single(comm, grid(12), 1, false), triple(comm, grid(12, 3), 1, false);
+    ASSERT_EQ(single.order(), 0);
+    ASSERT_EQ(triple.order(), 0);
+    EXPECT_EQ(triple.weights[14], 3 * single.weights[14]);
+  });
+}
+
 TEST(ordering, numbers_a_leaf_by_degree_and_reach) {
   const int32_t xadj[] = {0, 1, 3, 5, 7, 8}, adjncy[] = {1, 0, 2, 1, 3, 2, 4, 3};
   std::vector<int> place(5);
