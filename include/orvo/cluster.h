@@ -60,7 +60,8 @@ ORVO_API orvo_solver_status orvo_cluster_solve(orvo_cluster* solver, int64_t nrh
 /* Before MPI_Finalize. Null is allowed. */
 ORVO_API void orvo_cluster_release(orvo_cluster* solver);
 
-/* The n rows, from 0, in the order of elimination; on every rank */
+/* The n rows, from 0, in the order of elimination; on every rank. It depends on the matrix, and on the number of ranks
+ * and of their threads. */
 ORVO_API orvo_solver_status orvo_cluster_get_order(const orvo_cluster* solver, int64_t* order);
 ORVO_API orvo_cluster_statistics orvo_cluster_get_statistics(const orvo_cluster* solver);
 
