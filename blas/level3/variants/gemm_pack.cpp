@@ -44,15 +44,13 @@ void orvo_blas_gemm_pack(char identifier, char trans, const gemm_shape& shape, T
   T* const panels = packed + sizeof header / sizeof(T);
   const auto source =
       is_a ? orvo::gemm_source<T>::rows_of(x, ldx, trans) : orvo::gemm_source<T>::columns_of(x, ldx, trans);
-  orvo::in_blocks({0, shape.k}, header.tiling.block_k, [&](range depth) {
-    (is_a ? kernel->pack_a : kernel->pack_b)(source.from(0, depth.first), extent, depth.size(),
-                                             panels + depth.first * header.padded_extent);
-  });
+  orvo::pack_in_panels(is_a ? kernel->pack_a : kernel->pack_b, source, extent, header.padded_extent, shape.k,
+                       header.tiling.block_k, panels);
 }
 
 // --- compute
 
-/// An operand of a product, after a plain packed one has given way to the matrix in it
+/// An operand of a product. If it was packed in the plain form, this is the matrix behind the header.
 template <class T>
 struct operand {
   char trans;

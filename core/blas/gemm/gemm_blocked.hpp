@@ -21,6 +21,17 @@ struct gemm_operand {
   }
 };
 
+/// Packs all of op(X) in the order of gemm_operand, a panel for each `panel_depth` of the depth k. `pack` is the
+/// kernel's pack_a or pack_b, `extent` the rows of op(A) or the columns of op(B), and `padded_extent` fills the last
+/// strip.
+template <class T>
+void pack_in_panels(void (*pack)(const gemm_source<T>&, int64_t, int64_t, T*), const gemm_source<T>& source,
+                    int64_t extent, int64_t padded_extent, int64_t k, int64_t panel_depth, T* panels) {
+  in_blocks({0, k}, panel_depth, [&](range depth) {
+    pack(source.from(0, depth.first), extent, depth.size(), panels + depth.first * padded_extent);
+  });
+}
+
 /// alpha op(A) op(B), block after block
 template <class T>
 struct gemm_in_blocks {
@@ -37,12 +48,9 @@ struct gemm_in_blocks {
   int64_t panels_of_b(int64_t n, int64_t k) const { return round_up(n, kernel.columns) * k; }
   /// Packs all of op(B) into so many elements, for products that share it.
   void pack_b(int64_t n, int64_t k, T* panels) {
-    const int64_t padded = round_up(n, kernel.columns);
-    in_blocks({0, k}, sizes.depth, [&](range depth) {
-      kernel.pack_b(b.source.from(0, depth.first), n, depth.size(), panels + depth.first * padded);
-    });
     b.panels = panels;
-    b.padded_extent = padded;
+    b.padded_extent = round_up(n, kernel.columns);
+    pack_in_panels(kernel.pack_b, b.source, n, b.padded_extent, k, sizes.depth, panels);
   }
 };
 
