@@ -1,15 +1,11 @@
 // What is left of each family's speed beside other programs: endless loops of this benchmark's own, 2 and 8 of them.
 //
 //   bench.services.shared_machine [PART OF A NAME]...     shared_machine dgetrf solver
-#include <signal.h>
-#include <sys/prctl.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <functional>
 #include <memory>
 
 #include "bench/sparse_handle/support.hpp"
+#include "bench/support/busy_programs.hpp"
 #include "bench/support/in_place.hpp"
 #include "orvo/fft.h"
 #include "orvo/lapack.h"
@@ -27,42 +23,6 @@ void insist(bool succeeded, const char* what) {
   fprintf(stderr, "%s failed\n", what);
   exit(1);
 }
-
-/// Programs that each keep a core busy when they are told to. They end with this benchmark, however it ends. Make them
-/// first: a copy of a process with large arrays would slow down its first writes to them.
-class busy_programs {
- public:
-  explicit busy_programs(int count) {
-    const pid_t benchmark = getpid();
-    for (int k = 0; k < count; ++k) {
-      const pid_t child = fork();
-      if (child == 0) {
-        prctl(PR_SET_PDEATHSIG, SIGKILL);
-        if (getppid() != benchmark) _exit(0);  // it ended before the line above
-        raise(SIGSTOP);
-        while (true) asm volatile("");
-      }
-      insist(child > 0, "starting a busy program");
-      children_.push_back(child);
-      waitpid(child, nullptr, WUNTRACED);  // until it has stopped
-    }
-  }
-  ~busy_programs() {
-    for (const pid_t child : children_) {
-      kill(child, SIGKILL);
-      waitpid(child, nullptr, 0);
-    }
-  }
-  busy_programs(const busy_programs&) = delete;
-
-  /// The first `count` run, the others don't.
-  void keep_busy(int count) const {
-    for (int k = 0; k < std::ssize(children_); ++k) kill(children_[k], k < count ? SIGCONT : SIGSTOP);
-  }
-
- private:
-  std::vector<pid_t> children_;
-};
 
 using timed_call = std::function<double()>;  // returns its seconds
 
