@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <mutex>
 #include <string_view>
 
 #include "core/serv/services.hpp"
@@ -24,7 +25,7 @@ namespace {
 constexpr auto relaxed = std::memory_order_relaxed;
 
 orvo_serv_thread_settings settings;
-int32_t init_lock = 0;
+std::mutex init_mutex;
 std::atomic<int32_t> ppn_cache{0};  // 0: not determined yet
 
 // --- the calling thread's own count
@@ -185,18 +186,16 @@ int32_t budget(int32_t set) {
 
 void orvo_serv_ensure_initialized() {
   if (settings.init_pending.load(std::memory_order_acquire) == 0) return;
-  orvo_serv_lock(&init_lock);
-  if (settings.init_pending.load(relaxed) != 0) {
-    orvo_serv_read_thread_env();
-    orvo_serv_topology& t = orvo_topology;
-    orvo_serv_detect_topology(t.cpus, t.cores, t.logical);
-    const int32_t quota = GetProcessorQuota();
-    for (int32_t* count : {&t.cpus, &t.cores, &t.logical}) *count = std::min(*count, quota);
-    t.cores_per_cpu = t.cores / t.cpus;
-    t.ht = t.cores != t.logical;
-    settings.init_pending.store(0, std::memory_order_release);
-  }
-  orvo_serv_unlock(&init_lock);
+  const std::lock_guard guard(init_mutex);  // without memory this throws; the next call then tries again
+  if (settings.init_pending.load(relaxed) == 0) return;
+  orvo_serv_read_thread_env();
+  orvo_serv_topology& t = orvo_topology;
+  orvo_serv_detect_topology(t.cpus, t.cores, t.logical);
+  const int32_t quota = GetProcessorQuota();
+  for (int32_t* count : {&t.cpus, &t.cores, &t.logical}) *count = std::min(*count, quota);
+  t.cores_per_cpu = t.cores / t.cpus;
+  t.ht = t.cores != t.logical;
+  settings.init_pending.store(0, std::memory_order_release);
 }
 
 void orvo_serv_set_num_threads(int32_t n) {

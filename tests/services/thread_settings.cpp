@@ -5,6 +5,7 @@
 #include <omp.h>
 
 #include <array>
+#include <new>
 #include <thread>
 #include <vector>
 
@@ -16,6 +17,17 @@
 
 using orvo::test::environment;
 using orvo::test::in_process;
+
+// The whole program's memory, the library's too: allocation number `failing` (from 0, -1: none) fails.
+static std::atomic<int64_t> failing{-1};
+
+[[gnu::noinline]] void* operator new(size_t bytes) {
+  if (failing >= 0 && failing-- == 0) throw std::bad_alloc();
+  if (void* block = malloc(bytes > 0 ? bytes : 1)) return block;
+  throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* block) noexcept { free(block); }
+[[gnu::noinline]] void operator delete(void* block, size_t) noexcept { free(block); }
 
 namespace {
 
@@ -152,6 +164,22 @@ TEST(thread_settings, questions_about_the_machine_and_the_region) {
   });
   EXPECT_EQ(answer, (std::array{48, 3, 8, 1, 0, 1}));
   EXPECT_EQ(orvo_vml_serv_openmp_get_num_procs(), omp_get_num_procs());
+}
+
+TEST(thread_settings, a_first_call_without_memory_can_be_repeated) {
+  const auto answer = in_process({{"ORVO_NUM_THREADS", "5"}, {"ORVO_DYNAMIC", "false"}}, [] {
+    alarm(60);  // ends a call that hangs
+    for (int64_t failures = 0;; ++failures) {
+      try {
+        failing = failures;
+        const int32_t budget = orvo_serv_get_max_threads();
+        failing = -1;
+        return std::pair(failures > 0, budget);
+      } catch (const std::bad_alloc&) {
+      }
+    }
+  });
+  EXPECT_EQ(answer, std::pair(true, 5));
 }
 
 TEST(thread_settings, a_hundred_threads_ask_first) {
