@@ -26,7 +26,8 @@ struct orvo_core_answers {
   // the machine
   const char* system_files = "";             // a folder that holds sys/ and proc/ in the place of the system's own
   const char* allowed_processors = nullptr;  // "0-3,8" are the only ones to use; null: as the system has it
-  bool follow_load = true;                   // leave alone the cores that other programs hold
+  bool follow_load = true;                   // leave alone the cores that other programs and threads hold
+  bool teams_for_any_work = false;           // also for calls that one thread finishes sooner
 
   // who hears of refused arguments (null: they are printed) and of progress (null: nobody), from any thread
   void (*xerbla)(std::string_view routine, int64_t position) = nullptr;

@@ -5,9 +5,11 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstdio>
 #include <fstream>
+#include <numeric>
 #include <set>
 #include <string>
 #include <vector>
@@ -146,6 +148,24 @@ int32_t GetProcessorQuota() {
   return least;
 }
 
+/// A runtime that binds threads has moved this one to a single place, but its teams go to all places.
+int64_t processors_of_this_thread() {
+  if (orvo_core_seam.allowed_processors) return std::ssize(allowed_processors());
+  if (omp_get_num_places() > 0) return omp_get_num_procs();
+  affinity mask;
+  if (!get_affinity(0, mask)) return omp_get_num_procs();
+  return std::accumulate(mask, mask + mask_words, int64_t{0},
+                         [](int64_t n, uint64_t word) { return n + std::popcount(word); });
+}
+
+/// The fourth word of "0.20 0.18 0.12 2/80 11206"
+int64_t running_threads() {
+  double loads[3];
+  int64_t running = 1;
+  open("/proc/loadavg") >> loads[0] >> loads[1] >> loads[2] >> running;
+  return std::max<int64_t>(1, running);
+}
+
 busy_clock::busy_clock() {
   const processor_set allowed = allowed_processors();
   for (const int p : allowed) {
@@ -153,7 +173,8 @@ busy_clock::busy_clock() {
     counted_[p] = true;
   }
   const size_t cores = cores_of(allowed).size();
-  cores_ = static_cast<int64_t>(cores > 0 ? cores : allowed.size());
+  processors_ = static_cast<int64_t>(allowed.size());
+  cores_ = cores > 0 ? static_cast<int64_t>(cores) : processors_;
 }
 
 /// A line a processor, in ticks:  cpu0 user nice system idle iowait irq softirq ...

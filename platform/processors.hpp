@@ -29,6 +29,12 @@ ORVO_CORE_API int32_t GetActiveProcessorCount();
 /// have 2 of 8 processors' time on all 8 of them); else a number above any machine's.
 ORVO_CORE_API int32_t GetProcessorQuota();
 
+/// Logical processors that the calling thread may run on, and with it the team that it opens
+ORVO_CORE_API int64_t processors_of_this_thread();
+
+/// Threads of the whole machine that run or wait for a processor at this moment, the calling one included
+ORVO_CORE_API int64_t running_threads();
+
 /// Tells how long the processors that this process may use have worked since the machine started.
 class ORVO_CORE_API busy_clock {
  public:
@@ -36,10 +42,11 @@ class ORVO_CORE_API busy_clock {
   /// Of all of them together; negative when the system doesn't tell
   double seconds() const;
   int64_t cores() const { return cores_; }
+  int64_t processors() const { return processors_; }
 
  private:
   std::vector<bool> counted_;  // by processor number
-  int64_t cores_ = 0;
+  int64_t cores_ = 0, processors_ = 0;
 };
 
 /// One bit a processor: those of the process and those of the machine. Both are zero when there are more than 64.

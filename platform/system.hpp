@@ -1,12 +1,15 @@
 // Calls of the operating system that need no more than a line over Linux.
 #pragma once
 
+#include <dirent.h>
 #include <dlfcn.h>
 #include <pthread.h>
 #include <sys/stat.h>
 #include <time.h>
+#include <unistd.h>
 
 #include <cstdint>
+#include <cstdlib>
 
 namespace orvo::platform {
 
@@ -33,6 +36,37 @@ inline int thread_count() {
   return stat("/proc/self/task", &folder) == 0 ? static_cast<int>(folder.st_nlink) - itself_and_parent : 0;
 }
 
+/// While one stands, pthread_cancel waits.
+class no_cancellation {
+ public:
+  no_cancellation() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &former_); }
+  ~no_cancellation() { pthread_setcancelstate(former_, nullptr); }
+  no_cancellation(const no_cancellation&) = delete;
+
+ private:
+  int former_;
+};
+
+inline int32_t this_thread() { return gettid(); }
+
+/// Writes the numbers of this process's threads and returns how many there are; 0 when that is more than `most`, and
+/// when the system doesn't tell.
+inline int64_t threads_of_process(int32_t* numbers, int64_t most) {
+  DIR* const folder = opendir("/proc/self/task");
+  if (!folder) return 0;
+  int64_t count = 0;
+  while (const dirent* entry = readdir(folder)) {
+    if (entry->d_name[0] == '.') continue;
+    if (count < most) numbers[count] = atoi(entry->d_name);
+    ++count;
+  }
+  closedir(folder);
+  return count <= most ? count : 0;
+}
+
+/// Tells what that thread of this process has worked. The kernel numbers these clocks so: the thread's complement above
+/// three bits, of which 6 means a single thread, to the nanosecond.
+inline clockid_t clock_of(int32_t thread) { return static_cast<clockid_t>(~static_cast<uint32_t>(thread) << 3 | 6); }
 inline double seconds_of(clockid_t clock) {
   timespec t;
   clock_gettime(clock, &t);
@@ -40,6 +74,7 @@ inline double seconds_of(clockid_t clock) {
 }
 /// In steps of some milliseconds, but in a few nanoseconds
 inline double coarse_time() { return seconds_of(CLOCK_MONOTONIC_COARSE); }
+inline double exact_time() { return seconds_of(CLOCK_MONOTONIC); }
 /// What all threads of this process have worked
 inline double own_processor_time() { return seconds_of(CLOCK_PROCESS_CPUTIME_ID); }
 

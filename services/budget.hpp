@@ -3,14 +3,26 @@
 
 #include <cstdint>
 
+#include "core/test_seam.h"
+
 namespace orvo {
 
-/// What the settings allow in this domain (0: all), less the cores that other programs hold: one late thread would keep
-/// its whole team waiting. Without dynamic mode, and in every reproducibility mode, it is just what the settings say.
+/// Whether a call that takes one thread so long is worth a team: waking and joining one costs some microseconds.
+inline bool worth_a_team(double microseconds) {
+  constexpr double least = 8;  // measured: teams break even between 5 and 10
+  return microseconds >= least || orvo_core_seam.teams_for_any_work;
+}
+
+/// The time of calls that are always worth a team, or know by themselves when they are
+inline constexpr double long_work = 1e9;
+
+/// The threads for a call that takes one thread so long: 1 where that isn't worth a team, else what the settings allow
+/// in this domain (0: all), but no more than the call's share of the cores (core/serv/callers.hpp). Without dynamic
+/// mode, and in every reproducibility mode, only the settings and the work decide.
 ///
 /// The answer follows the machine, so it may differ from one question to the next: ask once a call, and size the work
 /// arrays by the same answer.
-int64_t thread_budget(int32_t domain = 0);
+int64_t thread_budget(int32_t domain = 0, double microseconds = long_work);
 
 /// What the settings alone allow; no budget exceeds it. It sizes what outlives the call: a work array that the caller
 /// allocates for a later one, or tables that many calls will use.

@@ -8,6 +8,7 @@
 #include <cstdint>
 
 #include "core/serv/barrier.hpp"
+#include "core/serv/callers.hpp"
 #include "core/serv/machine_load.hpp"
 #include "services/budget.hpp"
 
@@ -24,15 +25,17 @@ inline thread_local region_team innermost_team;
 /// for (inside another region, or at the runtime's limit): always divide the work by `team`, never by `threads`.
 ///
 /// The runtime ends threads whenever a region is smaller than the last one, and starts them again for the next larger
-/// one, which costs a hundred times as much as a region. So it always gets the whole team, and those who have no part
-/// in it return at once. OpenMP's own barriers and loops would wait for them: a body uses team_barrier.
+/// one, which costs a hundred times as much as a region. So it gets the team of the last region, and those who have no
+/// part in this one return at once. OpenMP's own barriers and loops would wait for them: a body uses team_barrier.
 template <class Body>
 void open_region(int64_t threads, Body&& body) {
   if (lost_threads_by_fork()) return body(int64_t{0}, int64_t{1});
   const region_size size = size_of_region(threads);
   team_meeting meeting;
+  region_watch watch(size.opened);
 #pragma omp parallel num_threads(size.opened)
   {
+    watch.join();
     const int64_t thread = omp_get_thread_num();
     const int64_t team = std::min(size.team, omp_get_num_threads());
     if (thread < team) {
@@ -57,8 +60,10 @@ template <class Body>
 void run_foreign(int64_t threads, Body&& body) {
   if (lost_threads_by_fork() || (threads <= 1 && omp_get_level() == 0)) return body(int64_t{0}, int64_t{1});
   const region_size size = size_of_region(threads);
+  region_watch watch(size.team);
 #pragma omp parallel num_threads(size.team)
   {
+    watch.join();
     const region_team outer = innermost_team;
     innermost_team = {};
     body(int64_t{omp_get_thread_num()}, int64_t{omp_get_num_threads()});

@@ -40,6 +40,7 @@ void apic_census::add(uint32_t apic, package_shape package) {
   const uint32_t above_thread = 0xffu << width(threads_per_core_);
   const uint32_t package_id = apic & (0xffu << width(package.logical)) & 0xff;
   const uint32_t core_id = apic & (above_thread ^ (above_thread << width(package.cores))) & 0xff;
+  identifiers_.set(apic & 0xff);
   packages_.set(package_id);
   cores_.set(package_id | core_id);
   ++visited_;
@@ -47,9 +48,15 @@ void apic_census::add(uint32_t apic, package_shape package) {
 
 void apic_census::result(int32_t& cpus, int32_t& cores, int32_t& logical) const {
   if (visited_ == 0) return;
+  logical = visited_;
+  // In some sandboxes a thread can't choose its processor: one of them answered for several.
+  if (identifiers_.count() < static_cast<size_t>(visited_)) {
+    cpus = 1;
+    cores = visited_;
+    return;
+  }
   cpus = static_cast<int32_t>(packages_.count());
   cores = static_cast<int32_t>(cores_.count());
-  logical = visited_;
 }
 
 /// Only processors that describe their cores in leaf 4 are asked. On all others each logical processor counts as a

@@ -33,5 +33,5 @@ class apic_census {
 
  private:
   int32_t threads_per_core_, visited_ = 0;
-  std::bitset<256> packages_, cores_;
+  std::bitset<256> identifiers_, packages_, cores_;
 };

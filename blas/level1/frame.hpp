@@ -25,11 +25,17 @@ struct orvo_blas_l1_ctx {
   /// Elements that are worth a thread: 32 KB of one vector, 16 KB of each of two
   constexpr int64_t part_size() const { return (y ? 16384 : 32768) / static_cast<int64_t>(sizeof(X)); }
 
+  /// One thread takes in so much of vectors that lie in its cache.
+  constexpr double microseconds() const {
+    constexpr double bytes_a_microsecond = 110000;
+    return static_cast<double>(n * (y ? 2 : 1) * static_cast<int64_t>(sizeof(X))) / bytes_a_microsecond;
+  }
+
   /// Threads to ask for. Short vectors don't look up the budget. With increment 0 all steps meet in one element, and
   /// must keep their order.
   int64_t threads() const {
     if (n < 2 * part_size() || incx == 0 || incy == 0) return 1;
-    const int64_t budget = thread_budget(ORVO_DOMAIN_BLAS);
+    const int64_t budget = thread_budget(ORVO_DOMAIN_BLAS, microseconds());
     return std::clamp<int64_t>(budget, 1, ceil_div(n, part_size()));
   }
 

@@ -12,14 +12,20 @@
 
 namespace orvo::level2 {
 
-/// Threads that a call may have; 1 on processors that the drivers are not tuned for.
-inline int64_t level2_budget() {
+/// Threads for a call that reads, or changes, so many elements of a matrix; 1 on processors that the drivers are not
+/// tuned for.
+template <class T>
+int64_t level2_budget(int64_t elements) {
+  constexpr double bytes_a_microsecond = 70000;  // of one thread, from its cache
   if (orvo_serv_cpu_detect() < cpu_ssse3 || !orvo_serv_tavrin_cpu()) return 1;
-  return thread_budget(ORVO_DOMAIN_BLAS);
+  return thread_budget(ORVO_DOMAIN_BLAS, static_cast<double>(elements) * sizeof(T) / bytes_a_microsecond);
 }
 
 /// The same for operations that also keep to one thread while the results of an older instruction set are asked for.
-inline int64_t reproducible_thread_budget() { return reproduces_before_avx() ? 1 : level2_budget(); }
+template <class T>
+int64_t reproducible_thread_budget(int64_t elements) {
+  return reproduces_before_avx() ? 1 : level2_budget<T>(elements);
+}
 
 /// Whether a call may be divided. One with a refused argument goes to the sequential kernel whole
 /// (core/blas/refused.hpp says why).

@@ -61,7 +61,7 @@ void orvo_blas_gemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64
   const gemv_call<T> call{trans, m, n, alpha, a, lda, x, incx, beta, y, incy};
   if (std::max(m, n) < gemv_limits_of<T>.sequential || !is_trans(trans) || !sound(m, lda, incx, incy))
     return call.whole();
-  const int64_t budget = level2_budget();
+  const int64_t budget = level2_budget<T>(m * n);
   if (budget == 1) return call.whole();
   const int64_t threads = gemv_threads<T>(call.transposed(), call.length_x(), call.length_y(), budget,
                                           budget > 12 && orvo_serv_get_dynamic() == 1);

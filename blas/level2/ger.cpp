@@ -16,7 +16,7 @@ template <class T, class Update>
 static void for_column_blocks(int64_t m, int64_t n, int64_t incx, const T* y, int64_t incy, T* a, int64_t lda,
                               Update&& update) {
   if (n < 1) return;
-  const int64_t budget = n < 128 || !sound(m, lda, incx, incy) ? 1 : reproducible_thread_budget();
+  const int64_t budget = n < 128 || !sound(m, lda, incx, incy) ? 1 : reproducible_thread_budget<T>(m * n);
   const auto block = [&](int64_t t, int64_t team) { return split_ceil(n, team, t); };
   const auto work = [&](range columns) {
     if (!columns.empty())

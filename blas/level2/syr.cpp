@@ -14,7 +14,7 @@ static void divide_columns(char uplo, int64_t n, bool divisible, Columns&& colum
   if (n < 1) return;
   if (n < triangle_limits_of<T>.syr || !is_uplo(uplo) || !divisible) return whole();
   const auto block = [&](int64_t t, int64_t team) { return split_two_groups(upper(uplo) == 'U', n, team, t); };
-  run_helping_team(reproducible_thread_budget(), n * n / 2, block, columns, whole);
+  run_helping_team(reproducible_thread_budget<T>(n * n / 2), n * n / 2, block, columns, whole);
 }
 
 template <class T>

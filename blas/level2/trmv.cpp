@@ -17,7 +17,7 @@ static void orvo_blas_trmv(char uplo, char trans, char diag, int64_t n, const T*
   constexpr triangle_limits limits = triangle_limits_of<T>;
   const bool known = is_uplo(uplo) && is_trans(trans) && (upper(diag) == 'U' || upper(diag) == 'N');
   if (n < limits.trmv || !known || !sound(n, lda, incx)) return whole();
-  const int64_t threads = reproducible_thread_budget();
+  const int64_t threads = reproducible_thread_budget<T>(n * n / 2);
   if (threads == 1 || (threads > 8 && n <= limits.trmv_part * threads)) return whole();
 
   const work_buffer<T> copy(n);

@@ -1,17 +1,35 @@
 // What other programs leave of the machine, and what is left of the threads of a process that was copied.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "core/types.hpp"
 
 namespace orvo {
 
+/// A count that follows a measured number, and changes only when that is clearly away from it: each change costs the
+/// runtime's team, and two programs that make room for each other must not swing.
+class steady_count {
+ public:
+  int64_t update(double measured) {
+    constexpr double clearly_away = 0.7;
+    const double distance = measured - static_cast<double>(count_);
+    if (distance > clearly_away || distance < -clearly_away) count_ = static_cast<int64_t>(measured + 0.5);
+    return count_;
+  }
+  int64_t get() const { return count_; }
+
+ private:
+  int64_t count_ = 0;
+};
+
 /// One look at the clocks, all in seconds
 struct machine_look {
   double now = 0;
-  double busy = 0;  // what the processors of this process have worked, all together
-  double own = 0;   // what this process has worked
+  double busy = 0;       // what the processors of this process have worked, all together
+  double own = 0;        // what this process has worked
+  int64_t held_now = 0;  // threads of others that run at this moment: all that the first look can tell
 };
 
 /// Follows from look to look how many processors are held by others.
@@ -25,14 +43,21 @@ class ORVO_CORE_API load_estimate {
   machine_look last_;
   bool started_ = false, known_ = false;
   double held_ = 0;
-  int64_t count_ = 0;
+  steady_count count_;
 };
+
+/// The cores that are left when others hold so many logical processors. Where a core has two threads, it still serves
+/// with one:   64 cores of 128 threads, 20 held -> 44 cores, 64 held -> 64
+constexpr int64_t cores_left(int64_t cores, int64_t logical, int64_t held) {
+  const int64_t untouched = cores - held;
+  return 2 * untouched >= cores ? untouched : std::max<int64_t>(1, std::min(cores, logical - held));
+}
 
 inline constexpr int64_t all_cores = INT32_MAX;
 
-/// The cores that other programs leave, at least 1; all_cores where they hold none, and where the system doesn't tell.
-/// Looks at the machine when the last look is old enough. Any thread may ask.
-ORVO_CORE_API int64_t free_cores();
+/// Looks at the machine: the cores that other programs leave to this process, at least 1. One thread at a time may ask,
+/// and can't be cancelled meanwhile.
+int64_t look_at_machine();
 
 /// Whether this process is a copy of one that had threads. The OpenMP runtime still counts on them and would wait for
 /// ever, so all calls run on one thread.

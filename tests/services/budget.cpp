@@ -3,12 +3,14 @@
 
 #include <gtest/gtest.h>
 #include <omp.h>
+#include <sched.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <array>
 #include <atomic>
 #include <cmath>
+#include <thread>
 #include <vector>
 
 #include "core/serv/machine_load.hpp"
@@ -48,27 +50,38 @@ TEST(budget, estimate_follows_what_others_hold) {
 
 namespace {
 
-/// The budget on 8 cores of which others hold `held`, and the team of a region that wants 20 threads
+/// An idle machine of 8 cores
+class idle_machine {
+ public:
+  idle_machine() {
+    orvo_core_seam.follow_load = true;
+    orvo_core_seam.system_files = files_.path();
+    orvo_core_seam.allowed_processors = "0-7";
+    orvo_serv_ensure_initialized();
+    orvo_topology = {.logical = 8, .cores = 8, .cpus = 1, .cores_per_cpu = 8, .ht = 0};
+    omp_set_num_threads(8);
+  }
+  const system_files& files() const { return files_; }
+
+ private:
+  system_files files_;
+};
+
+/// The budget when others hold `held` of its cores, and the team of a region that wants 20 threads
 struct answer {
   int64_t budget, team;
   bool operator==(const answer&) const = default;
 };
 
 answer beside(double held) {
-  const system_files files;
-  orvo_core_seam.follow_load = true;
-  orvo_core_seam.system_files = files.path();
-  orvo_core_seam.allowed_processors = "0-7";
-  orvo_serv_ensure_initialized();
-  orvo_topology = {.logical = 8, .cores = 8, .cpus = 1, .cores_per_cpu = 8, .ht = 0};
-  omp_set_num_threads(8);
+  const idle_machine machine;
   const double start = platform::coarse_time();
   const auto show_clocks = [&] {
     const int64_t ticks = std::lround((platform::coarse_time() - start) * held / 8 * 100);
     std::string times = "cpu  1 2 3 4 5 6 7\n";
     for (int p = 0; p < 10; ++p)  // two of them are not for this process
       times += "cpu" + std::to_string(p) + " " + std::to_string(p < 8 ? ticks : 0) + " 0 0 900 0 0 0 0 0 0\n";
-    files.write("proc/stat", times + "intr 5");
+    machine.files().write("proc/stat", times + "intr 5");
   };
   show_clocks();
   thread_budget();
@@ -89,7 +102,7 @@ TEST(budget, leaves_alone_the_cores_that_others_hold) {
     double held;
     answer expected;
   } rows[] = {
-      {{}, 0, {8, 20}},
+      {{}, 0, {8, 8}},
       {{}, 4, {4, 4}},
       {{}, 60, {1, 1}},
       {{{"ORVO_NUM_THREADS", "3"}}, 2, {3, 6}},
@@ -104,6 +117,100 @@ TEST(budget, leaves_alone_the_cores_that_others_hold) {
     return beside(4);
   });
   EXPECT_EQ(reproducible, (answer{8, 20}));
+}
+
+TEST(budget, a_core_with_two_threads_serves_while_one_is_idle) {
+  EXPECT_EQ(cores_left(64, 128, 20), 44);
+  EXPECT_EQ(cores_left(64, 128, 64), 64);
+  EXPECT_EQ(cores_left(64, 128, 120), 8);
+  EXPECT_EQ(cores_left(8, 8, 6), 2);
+  EXPECT_EQ(cores_left(8, 8, 9), 1);
+}
+
+namespace {
+
+/// Asks on until the answer comes, since clocks need their time on a busy machine; returns the last one.
+template <class Ask>
+int64_t await(int64_t expected, Ask&& ask) {
+  const double end = platform::exact_time() + 10;
+  int64_t answer = ask();
+  while (answer != expected && platform::exact_time() < end) answer = ask();
+  return answer;
+}
+
+int64_t budget_after_region() {
+  run_team(8, [](int64_t, int64_t) {});
+  return thread_budget();
+}
+
+}  // namespace
+
+TEST(budget, callers_share_the_cores) {
+  const auto seen = in_process({}, [] {
+    const idle_machine machine;
+    std::array<int64_t, 3> budgets = {await(8, budget_after_region)};
+    std::atomic<int> satisfied{0};
+    std::vector<std::thread> callers;
+    for (int k = 0; k < 4; ++k)
+      callers.emplace_back([&] {
+        const bool shared = await(2, budget_after_region) == 2;
+        satisfied += shared;
+        while (shared && satisfied < 4) budget_after_region();
+      });
+    for (std::thread& caller : callers) caller.join();
+    budgets[1] = satisfied;
+    budgets[2] = await(8, budget_after_region);  // they have ended
+    return budgets;
+  });
+  EXPECT_EQ(seen, (std::array<int64_t, 3>{8, 4, 8}));
+}
+
+TEST(budget, own_busy_threads_keep_their_cores) {
+  const auto seen = in_process({}, [] {
+    const idle_machine machine;
+    std::atomic<bool> ended{false};
+    std::thread busy([&] {
+      while (!ended) {
+      }
+    });
+    const int64_t beside = await(7, budget_after_region);
+    ended = true;
+    busy.join();
+    return std::array<int64_t, 2>{beside, await(8, budget_after_region)};
+  });
+  EXPECT_EQ(seen, (std::array<int64_t, 2>{7, 8}));
+}
+
+TEST(budget, a_pinned_thread_has_the_cores_it_may_use) {
+  const auto seen = in_process({}, [] {
+    const idle_machine machine;
+    orvo_core_seam.allowed_processors = nullptr;
+    cpu_set_t one;
+    CPU_ZERO(&one);
+    CPU_SET(sched_getcpu(), &one);
+    sched_setaffinity(0, sizeof one, &one);
+    return thread_budget();
+  });
+  EXPECT_EQ(seen, 1);
+}
+
+TEST(budget, small_work_stays_on_one_thread) {
+  const auto seen = in_process({}, [] {
+    const idle_machine machine;
+    orvo_core_seam.teams_for_any_work = false;
+    std::array<int64_t, 7> budgets;
+    budgets[0] = thread_budget(0, 5);
+    budgets[1] = thread_budget(0, 200);  // the runtime has no threads yet
+    budgets[2] = thread_budget(0, 200);  // together they are worth waking them
+    budgets[3] = thread_budget(0, 5);
+    run_team(8, [](int64_t, int64_t) {});
+    budgets[4] = thread_budget(0, 200);
+    usleep(30000);
+    budgets[5] = thread_budget(0, 200);  // they sleep
+    budgets[6] = thread_budget(0, 1000);
+    return budgets;
+  });
+  EXPECT_EQ(seen, (std::array<int64_t, 7>{1, 1, 8, 1, 8, 1, 8}));
 }
 
 // A caller may allocate while the machine is busy, and call when it no longer is.

@@ -141,4 +141,10 @@ TEST(topology, identifiers_split_into_package_core_and_thread) {
     census.result(found.cpus, found.cores, found.logical);
     EXPECT_EQ(found, row.expected);
   }
+
+  apic_census unpinned(2);  // one processor answers for all
+  for (int visit = 0; visit < 8; ++visit) unpinned.add(5, {8, 4});
+  machine found;
+  unpinned.result(found.cpus, found.cores, found.logical);
+  EXPECT_EQ(found, (machine{1, 8, 8}));
 }

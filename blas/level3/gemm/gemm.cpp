@@ -9,6 +9,7 @@
 #include "blas/level3/gemm/gemm_plan.hpp"
 #include "blas/level3/offload/gemm_rule.hpp"
 #include "blas/level3/offload/offer.hpp"
+#include "blas/level3/speed.hpp"
 #include "blas/level3/split.hpp"
 #include "blas/level3/traits.hpp"
 #include "core/blas/level3.hpp"
@@ -182,10 +183,10 @@ void orvo_blas_gemm_host(char transa, char transb, int64_t m, int64_t n, int64_t
   if (orvo_blas_get_kernel_api_version() != 2)
     return orvo_blas_gemm_omp_driver_v1(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
 
-  const int64_t budget = orvo::thread_budget(ORVO_DOMAIN_BLAS);
+  const double microseconds = level3_microseconds<T>(gemm_speed, static_cast<double>(m) * n * k);
+  const int64_t budget = orvo::thread_budget(ORVO_DOMAIN_BLAS, microseconds);
   const int64_t threads = gemm_num_threads<T>(orvo_serv_cpu_detect(), budget, {m, n, k});
-  if (threads == 1 || gemm_finishes_alone<T>(m, n, k))
-    return orvo_blas_xgemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  if (threads == 1) return orvo_blas_xgemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   level3_call<T> call({blas_op::gemm, nullptr, nullptr, nullptr, &transa, &transb, alpha, beta}, a_desc, b_desc,
                       orvo_blas_describe_plain(c, m, n, ldc, 0), budget);
   call.info.num_threads = static_cast<int32_t>(threads);

@@ -1,7 +1,6 @@
 // How the threads of a team divide C when each multiplies its part alone: pure functions of the sizes.
 #pragma once
 
-#include "core/blas/gemm/kernel/kernel.hpp"
 #include "services/split.hpp"
 
 /// Parts of C, numbered down the columns, one for each thread
@@ -28,14 +27,4 @@ constexpr gemm_grid gemm_choose_grid(int64_t team, int64_t m, int64_t n, int64_t
     best = {rows, cols};
   }
   return best;
-}
-
-/// Whether one thread finishes the product before a team has begun
-template <class T>
-bool gemm_finishes_alone(int64_t m, int64_t n, int64_t k) {
-  const orvo::gemm_kernel<T>* const kernel = orvo::choose_gemm_kernel<T>();
-  if (!kernel || kernel->register_bytes < 64) return false;
-  // Some 6 microseconds, in multiply-adds of real numbers
-  constexpr double most = sizeof(orvo::real_of<T>) == 4 ? 7e5 : 3.5e5;
-  return (orvo::is_complex<T> ? 4.0 : 1.0) * m * n * k < most;
 }

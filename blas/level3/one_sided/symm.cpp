@@ -3,6 +3,7 @@
 #include "blas/level3/level3.hpp"
 #include "blas/level3/offload/offer.hpp"
 #include "blas/level3/one_sided/symmetric.hpp"
+#include "blas/level3/speed.hpp"
 #include "core/blas/gemm/gemmger.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/refused.hpp"
@@ -64,7 +65,10 @@ void symm_host(blas_op op, symmetric_function<T>* sequential, symmetric_function
     return;
   if (orvo_blas_get_kernel_api_version() != 2) return older(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
 
-  const int64_t budget = symmetric_is_small<T>(left ? m : n, left ? n : m) ? 1 : orvo::thread_budget(ORVO_DOMAIN_BLAS);
+  const int64_t order = left ? m : n;
+  const double microseconds = level3_microseconds<T>(symmetric_speed, static_cast<double>(order) * m * n);
+  const int64_t budget =
+      symmetric_is_small<T>(order, left ? n : m) ? 1 : orvo::thread_budget(ORVO_DOMAIN_BLAS, microseconds);
   if (budget <= 1) return sequential(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
   const auto call = describe_symmetric(op, side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc, budget);
   if (call.info.cpu_code == cpu_many_core && m >= 1000 && n > 1000)

@@ -1,6 +1,7 @@
 #include "blas/level3/one_sided/triangular.hpp"
 
 #include "blas/level3/offload/offer.hpp"
+#include "blas/level3/speed.hpp"
 #include "core/blas/gemm/gemmger.hpp"
 #include "core/blas/refused.hpp"
 #include "core/serv/processor_codes.hpp"
@@ -29,7 +30,8 @@ void triangular_host(const triangular_operation<T>& operation, char side, char u
     return operation.older(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
 
   const int64_t order = left ? m : n;
-  const int64_t budget = orvo::thread_budget(ORVO_DOMAIN_BLAS);
+  const double microseconds = level3_microseconds<T>(triangular_speed, 0.5 * static_cast<double>(order) * m * n);
+  const int64_t budget = orvo::thread_budget(ORVO_DOMAIN_BLAS, microseconds);
   const int64_t threads = triangular_num_threads<T>(left, budget, m, n);
   if (budget <= 1 || (threads == 1 && order < triangular_halve_from<T>(1)))
     return operation.sequential(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);

@@ -6,9 +6,9 @@
 #include <new>
 
 #include "blas/level3/gemm/gemm.hpp"
-#include "blas/level3/gemm/gemm_grid.hpp"
 #include "blas/level3/layered_product.hpp"
 #include "blas/level3/shared_panel.hpp"
+#include "blas/level3/speed.hpp"
 #include "blas/level3/variants/gemm_pack_plan.hpp"
 #include "core/blas/gemm/gemm_blocked.hpp"
 #include "core/blas/level3.hpp"
@@ -100,9 +100,9 @@ struct operand {
 template <class T>
 void gemm_omp_compute_driver_v2(const gemm_shape& s, const orvo::gemm_kernel<T>& kernel, T alpha, const operand<T>& a,
                                 const operand<T>& b, T beta, T* c, int64_t ldc) {
-  const int64_t budget = orvo::thread_budget(ORVO_DOMAIN_BLAS);
-  const int64_t threads =
-      gemm_finishes_alone<T>(s.m, s.n, s.k) ? 1 : gemm_num_threads<T>(orvo_serv_cpu_detect(), budget, s);
+  const double microseconds = level3_microseconds<T>(gemm_speed, static_cast<double>(s.m) * s.n * s.k);
+  const int64_t budget = orvo::thread_budget(ORVO_DOMAIN_BLAS, microseconds);
+  const int64_t threads = gemm_num_threads<T>(orvo_serv_cpu_detect(), budget, s);
   orvo_blas_pack_tiling tiling = gemm_pack_partition_v2(s, kernel, threads);
   const orvo::gemm_in_blocks<T> product{kernel,
                                         {tiling.block_m, tiling.block_n, tiling.block_k},
