@@ -88,58 +88,66 @@ inline void look_at_matrix_vector(sweep& s) {
 }
 
 inline void look_at_products(sweep& s) {
+  using enum extent;
   dense_calls calls(s);
   constexpr struct {
     const char *suffix, *letters;
-    bool few_rows, few_columns, shallow;
-  } shapes[] = {{" NN", "NN", false, false, false},         {" TN", "TN", false, false, false},
-                {" NT", "NT", false, false, false},         {" few rows", "NN", true, false, false},
-                {" few columns", "NN", false, true, false}, {" shallow", "NN", false, false, true}};
-  for (const auto& shape : shapes) {
+    extent rows, columns, depth;
+  } products[] = {{" NN", "NN", whole, whole, whole},        {" TN", "TN", whole, whole, whole},
+                  {" NT", "NT", whole, whole, whole},        {" few rows", "NN", few, whole, whole},
+                  {" few columns", "NN", whole, few, whole}, {" several columns", "NN", whole, several, whole},
+                  {" shallow", "NN", whole, whole, few}};
+  for (const auto& p : products) {
     const auto gemm = [=](auto* f, auto& o) {
-      f(shape.letters, shape.letters + 1, shape.few_rows ? &o.few : &o.n, shape.few_columns ? &o.few : &o.n,
-        shape.shallow ? &o.few : &o.n, &o.one, o.a.data(), &o.n, o.b.data(), &o.n, &o.zero, o.c.data(), &o.n);
+      f(p.letters, p.letters + 1, o.size(p.rows), o.size(p.columns), o.size(p.depth), &o.one, o.a.data(), &o.n,
+        o.b.data(), &o.n, &o.zero, o.c.data(), &o.n);
     };
-    calls.again(shape.suffix, gemm, ORVO_ALL(blas, gemm), ORVO_COMPLEX(blas, gemm3m));
+    calls.again(p.suffix, gemm, ORVO_ALL(blas, gemm), ORVO_COMPLEX(blas, gemm3m));
   }
   const auto mixed = [](auto* f, auto& o) {
     f("N", "N", &o.n, &o.n, &o.n, &o.one, o.real_a.data(), &o.n, o.b.data(), &o.n, &o.zero, o.c.data(), &o.n);
   };
   calls.again("", mixed, ORVO_MEMBER(orvo_complex8, blas, scgemm), ORVO_MEMBER(orvo_complex16, blas, dzgemm));
+  const auto batch = []<class T>(auto* f, operands<T>& o) {
+    constexpr int64_t groups = 1, count = 2;
+    const T *const a[] = {o.a.data(), o.a.data()}, *const b[] = {o.b.data(), o.b.data()};
+    T* const c[] = {o.c.data(), o.q.data()};
+    f("N", "N", &o.n, &o.n, &o.n, &o.one, a, &o.n, b, &o.n, &o.zero, c, &o.n, &groups, &count, 0);
+  };
+  calls.again(" two", batch, ORVO_ALL(blas, gemm_batch));
 
-  for (const bool few : {false, true})
-    for (const char* side : {"L", "R"}) {
-      const std::string suffix = std::string(few ? " few " : " ") + side;
-      const bool left = *side == 'L';
-      const auto symm = [=](auto* f, auto& o) {
-        f(side, "L", few && !left ? &o.few : &o.n, few && left ? &o.few : &o.n, &o.one, o.a.data(), &o.n, o.b.data(),
-          &o.n, &o.zero, o.c.data(), &o.n);
-      };
-      calls.again(suffix, symm, ORVO_ALL(blas, symm), ORVO_COMPLEX(blas, hemm));
-      const auto triangular = [=](auto* f, auto& o) {
-        f(side, "L", "N", "N", few && !left ? &o.few : &o.n, few && left ? &o.few : &o.n, &o.one, o.a.data(), &o.n,
-          o.c.data(), &o.n);
-      };
-      calls.anew(storage::full, suffix, triangular, ORVO_ALL(blas, trsm), ORVO_ALL(blas, trmm));
-    }
+  for (const auto& p : one_sided) {
+    const auto symm = [=](auto* f, auto& o) {
+      f(p.side, "L", o.size(p.rows), o.size(p.columns), &o.one, o.a.data(), &o.n, o.b.data(), &o.n, &o.zero, o.c.data(),
+        &o.n);
+    };
+    calls.again(p.suffix, symm, ORVO_ALL(blas, symm), ORVO_COMPLEX(blas, hemm));
+    const auto triangular = [=](auto* f, auto& o) {
+      f(p.side, "L", "N", "N", o.size(p.rows), o.size(p.columns), &o.one, o.a.data(), &o.n, o.c.data(), &o.n);
+    };
+    calls.anew(storage::full, p.suffix, triangular, ORVO_ALL(blas, trsm), ORVO_ALL(blas, trmm));
+    const auto packed = [=](auto* f, auto& o) {
+      f(p.side, "L", "N", "N", o.size(p.rows), o.size(p.columns), &o.one, o.a.data(), o.c.data(), &o.n);
+    };
+    calls.anew(storage::packed_lower, p.suffix, packed, ORVO_REAL(blas, ptrmm));
+  }
 
-  for (const bool shallow : {false, true}) {
-    const char* const suffix = shallow ? " shallow" : "";
-    const auto depth = [=](auto& o) { return shallow ? &o.few : &o.n; };
+  for (const extent depth : {whole, few}) {
+    const char* const suffix = depth == few ? " shallow" : "";
     const auto gemmt = [=](auto* f, auto& o) {
-      f("L", "N", "T", &o.n, depth(o), &o.one, o.a.data(), &o.n, o.b.data(), &o.n, &o.zero, o.c.data(), &o.n);
+      f("L", "N", "T", &o.n, o.size(depth), &o.one, o.a.data(), &o.n, o.b.data(), &o.n, &o.zero, o.c.data(), &o.n);
     };
     const auto syrk = [=](auto* f, auto& o) {
-      f("L", "N", &o.n, depth(o), &o.one, o.a.data(), &o.n, &o.zero, o.c.data(), &o.n);
+      f("L", "N", &o.n, o.size(depth), &o.one, o.a.data(), &o.n, &o.zero, o.c.data(), &o.n);
     };
     const auto herk = [=](auto* f, auto& o) {
-      f("L", "N", &o.n, depth(o), &o.real_one, o.a.data(), &o.n, &o.real_zero, o.c.data(), &o.n);
+      f("L", "N", &o.n, o.size(depth), &o.real_one, o.a.data(), &o.n, &o.real_zero, o.c.data(), &o.n);
     };
     const auto syr2k = [=](auto* f, auto& o) {
-      f("L", "N", &o.n, depth(o), &o.one, o.a.data(), &o.n, o.b.data(), &o.n, &o.zero, o.c.data(), &o.n);
+      f("L", "N", &o.n, o.size(depth), &o.one, o.a.data(), &o.n, o.b.data(), &o.n, &o.zero, o.c.data(), &o.n);
     };
     const auto her2k = [=](auto* f, auto& o) {
-      f("L", "N", &o.n, depth(o), &o.one, o.a.data(), &o.n, o.b.data(), &o.n, &o.real_zero, o.c.data(), &o.n);
+      f("L", "N", &o.n, o.size(depth), &o.one, o.a.data(), &o.n, o.b.data(), &o.n, &o.real_zero, o.c.data(), &o.n);
     };
     calls.again(suffix, gemmt, ORVO_ALL(blas, gemmt));
     calls.again(suffix, syrk, ORVO_ALL(blas, syrk));

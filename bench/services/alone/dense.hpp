@@ -24,6 +24,9 @@ struct member {
 enum class storage { full, packed_upper, packed_lower, band };
 constexpr int64_t width = 8, band_rows = 3 * width + 1;
 
+/// How far a matrix reaches: over the whole order, or over 4 or 20 rows or columns of it
+enum class extent { whole, few, several };
+
 template <class T>
 struct operands {
   using R = real_of<T>;
@@ -41,13 +44,18 @@ struct operands {
       default: return i * (n + 1);
     }
   }
+  const int64_t* size(extent e) const {
+    if (e == extent::whole) return &n;
+    return e == extent::few ? &few : &several;
+  }
   void restore() {
     b = c = input;
     d = diagonal;
     e = off_diagonal;
   }
 
-  const int64_t n, few = std::min<int64_t>(n, 4), nb = std::min<int64_t>(n, 32), lwork = 64 * n;
+  const int64_t n, few = std::min<int64_t>(n, 4), several = std::min<int64_t>(n, 20), nb = std::min<int64_t>(n, 32),
+                   lwork = 64 * n;
   const int64_t step = 1, kd = width, ldab = band_rows;
   const T one = 1, zero = 0, tiny = T(R(1e-12));
   const R real_one = 1, real_zero = 0, tol = 0;
@@ -67,6 +75,20 @@ struct operands {
   std::vector<int64_t> pivots = pivots_in, iwork = std::vector<int64_t>(200 * n);
   int64_t info = 0;
 };
+
+/// The shapes of C where a square, symmetric, triangular or orthogonal, stands on one side of it
+struct one_sided_shape {
+  const char *suffix, *side;
+  extent rows, columns;
+  extent square() const { return *side == 'L' ? rows : columns; }
+};
+constexpr one_sided_shape one_sided[] = {{" L", "L", extent::whole, extent::whole},
+                                         {" L few columns", "L", extent::whole, extent::few},
+                                         {" L several columns", "L", extent::whole, extent::several},
+                                         {" L few rows", "L", extent::few, extent::whole},
+                                         {" R", "R", extent::whole, extent::whole},
+                                         {" R few columns", "R", extent::whole, extent::few},
+                                         {" R few rows", "R", extent::few, extent::whole}};
 
 constexpr int64_t orders[] = {1,  2,  3,  4,   6,   8,   10,  12,  16,  20,  24,  28,  32,  40,  48,  56, 64,
                               72, 80, 90, 100, 112, 128, 144, 160, 176, 192, 200, 224, 240, 256, 280, 300};
@@ -88,9 +110,10 @@ class dense_calls {
   }
 
  private:
+  /// Compiled once for each T: in line it would take most of the compiler's time.
   template <class T>
-  void for_orders(const char* routine, const std::string& shape, storage s, bool restored,
-                  const std::function<void(operands<T>&)>& call) {
+  [[gnu::noinline]] void for_orders(const char* routine, const std::string& shape, storage s, bool restored,
+                                    const std::function<void(operands<T>&)>& call) {
     for (const int64_t n : orders) {
       const std::string name = std::string(routine) + " " + std::to_string(n) + shape;
       if (!sweep_.holds(name)) continue;

@@ -9,14 +9,23 @@ namespace orvo::bench {
 inline void look_at_factorizations(sweep& s) {
   dense_calls calls(s);
   constexpr auto full = storage::full;
-  const auto getrf = [](bool few_rows, bool few_columns) {
-    return [=](auto* f, auto& o) {
-      f(few_rows ? &o.few : &o.n, few_columns ? &o.few : &o.n, o.c.data(), &o.n, o.pivots.data(), &o.info);
+  constexpr struct {
+    const char* suffix;
+    extent rows, columns;
+  } shapes[] = {{"", extent::whole, extent::whole},
+                {" few columns", extent::whole, extent::few},
+                {" several columns", extent::whole, extent::several},
+                {" few rows", extent::few, extent::whole}};
+  for (const auto& p : shapes) {
+    const auto lu = [=](auto* f, auto& o) {
+      f(o.size(p.rows), o.size(p.columns), o.c.data(), &o.n, o.pivots.data(), &o.info);
     };
-  };
-  calls.anew(full, "", getrf(false, false), ORVO_ALL(lapack, getrf));
-  calls.anew(full, " few columns", getrf(false, true), ORVO_ALL(lapack, getrf));
-  calls.anew(full, " few rows", getrf(true, false), ORVO_ALL(lapack, getrf));
+    calls.anew(full, p.suffix, lu, ORVO_ALL(lapack, getrf));
+    const auto qr = [=](auto* f, auto& o) {
+      f(o.size(p.rows), o.size(p.columns), o.c.data(), &o.n, o.tau.data(), o.work.data(), &o.lwork, &o.info);
+    };
+    calls.anew(full, p.suffix, qr, ORVO_ALL(lapack, geqrf), ORVO_ALL(lapack, gelqf));
+  }
   calls.anew(
       full, "", [](auto* f, auto& o) { f(&o.n, &o.n, &o.n, o.c.data(), &o.n, &o.info); }, ORVO_ALL(lapack, getrfnpi));
   calls.anew(
@@ -47,32 +56,26 @@ inline void look_at_factorizations(sweep& s) {
 
 inline void look_at_orthogonal(sweep& s) {
   dense_calls calls(s);
-  for (const bool few : {false, true}) {
-    const std::string suffix = few ? " few columns" : "";
-    const auto columns = [=](auto& o) { return few ? &o.few : &o.n; };
-    const auto factor = [=](auto* f, auto& o) {
-      f(&o.n, columns(o), o.c.data(), &o.n, o.tau.data(), o.work.data(), &o.lwork, &o.info);
-    };
-    calls.anew(storage::full, suffix, factor, ORVO_ALL(lapack, geqrf), ORVO_ALL(lapack, gelqf));
+  using enum extent;
+  for (const extent columns : {whole, few, several}) {
+    const std::string suffix = columns == whole ? "" : columns == few ? " few columns" : " several columns";
     const auto generate = [=](auto* f, auto& o) {
-      f(&o.n, columns(o), columns(o), o.c.data(), &o.n, o.tau_in.data(), o.work.data(), &o.lwork, &o.info);
+      f(&o.n, o.size(columns), o.size(columns), o.c.data(), &o.n, o.tau_in.data(), o.work.data(), &o.lwork, &o.info);
     };
     calls.anew(storage::full, suffix, generate, ORVO_REAL(lapack, orgqr), ORVO_COMPLEX(lapack, ungqr),
                ORVO_REAL(lapack, orgql), ORVO_COMPLEX(lapack, ungql));
-    if (!few)
+    if (columns == whole)
       calls.anew(storage::full, suffix, generate, ORVO_REAL(lapack, orglq), ORVO_COMPLEX(lapack, unglq),
                  ORVO_REAL(lapack, orgrq), ORVO_COMPLEX(lapack, ungrq));
-    for (const char* side : {"L", "R"}) {
-      const bool left = *side == 'L';
-      const auto apply = [=](auto* f, auto& o) {
-        f(side, "N", few && !left ? &o.few : &o.n, few && left ? &o.few : &o.n, &o.n, o.a.data(), &o.n, o.tau_in.data(),
-          o.c.data(), &o.n, o.work.data(), &o.lwork, &o.info);
-      };
-      const std::string which = std::string(few ? " few " : " ") + side;
-      calls.anew(storage::full, which, apply, ORVO_REAL(lapack, ormqr), ORVO_COMPLEX(lapack, unmqr),
-                 ORVO_REAL(lapack, ormlq), ORVO_COMPLEX(lapack, unmlq), ORVO_REAL(lapack, ormql),
-                 ORVO_COMPLEX(lapack, unmql), ORVO_REAL(lapack, ormrq), ORVO_COMPLEX(lapack, unmrq));
-    }
+  }
+  for (const auto& p : one_sided) {
+    const auto apply = [=](auto* f, auto& o) {
+      f(p.side, "N", o.size(p.rows), o.size(p.columns), o.size(p.square()), o.a.data(), &o.n, o.tau_in.data(),
+        o.c.data(), &o.n, o.work.data(), &o.lwork, &o.info);
+    };
+    calls.anew(storage::full, p.suffix, apply, ORVO_REAL(lapack, ormqr), ORVO_COMPLEX(lapack, unmqr),
+               ORVO_REAL(lapack, ormlq), ORVO_COMPLEX(lapack, unmlq), ORVO_REAL(lapack, ormql),
+               ORVO_COMPLEX(lapack, unmql), ORVO_REAL(lapack, ormrq), ORVO_COMPLEX(lapack, unmrq));
   }
   const auto panel = [](auto* f, auto& o) {
     f(&o.n, &o.nb, o.c.data(), &o.n, o.tau.data(), o.t.data(), &o.n, o.work.data(), &o.tol, &o.info);

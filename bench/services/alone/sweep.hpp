@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <string>
+#include <thread>
 
 #include "bench/support/in_place.hpp"
 #include "orvo/blas.h"
@@ -52,6 +53,9 @@ class sweep {
     double speed() const { return alone / team; }
     /// The clock doesn't tell differences of few nanoseconds.
     bool slower(double enough) const { return speed() < enough && team - alone > 50e-9; }
+    /// So long one thread of the team waits when the system has put it on another's core; once they have slept, they
+    /// mostly wake on cores of their own.
+    bool shared_core() const { return team - alone > 2e-3; }
   };
 
   /// The first call of a turn finds the caches as the other side has left them; it counts only where it is long.
@@ -64,6 +68,12 @@ class sweep {
     int calls = 0;
     for (; sum < length && calls < 200; ++calls) sum += call();
     return sum / calls;
+  }
+
+  /// After the preparations the runtime's threads may sleep; this wakes them.
+  static void wake_team(const timed_call& team) {
+    orvo_serv_set_num_threads_local(0);
+    for (double spent = 0; spent < 0.4e-3;) spent += team();
   }
 
   /// Lower quartiles of up to 15 rounds, or of as many as fit into the time, but of `least`
@@ -83,13 +93,19 @@ class sweep {
     return {quartile(on_one), quartile(on_all)};
   }
 
-  /// A short look at each, and a long one at those that it leaves in doubt
+  /// A short look at each call, and a long one at those that it leaves in doubt
   void compare(const std::string& name, const timed_call& alone, const timed_call& team) {
     if (!holds(name)) return;
     constexpr double enough = 0.8, margin = 0.05;
     ++all_;
+    wake_team(team);
     if (!measure(0.5e-3, 1, alone, team).slower(enough + margin)) return;
-    const times sure = measure(5e-3, 5, alone, team);
+    times sure = measure(5e-3, 5, alone, team);
+    for (int retry = 0; retry < 3 && sure.slower(enough) && sure.shared_core(); ++retry) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      wake_team(team);
+      sure = measure(5e-3, 5, alone, team);
+    }
     if (!sure.slower(enough)) return;
     ++slower_;
     printf("%-46s %9.2f us alone %9.2f us on the team   %.2f\n", name.c_str(), 1e6 * sure.alone, 1e6 * sure.team,
