@@ -8,9 +8,11 @@
 
 namespace orvo {
 
-inline constexpr int pauses_before_yield = 5000;
+/// Some 10 microseconds. Longer waits are rare while every thread has a core of its own; in a team that is larger than
+/// the machine each of them keeps a core from the thread that it waits for.
+inline constexpr int pauses_before_yield = 500;
 
-/// Polls until ready() holds: a few thousand pauses, then the processor is given up before each further poll, so that
+/// Polls until ready() holds: some hundred pauses, then the processor is given up before each further poll, so that
 /// a team larger than the machine gets on.
 template <class Ready>
 void spin_wait(Ready&& ready) {
