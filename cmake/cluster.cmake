@@ -39,7 +39,8 @@ if(ORVO_TESTS)
       file(STRINGS tests/${name}.cpp asked REGEX "^// ranks: [0-9]+$")
       string(REGEX MATCH "[0-9]+" ranks "${asked} 4")
       add_test(NAME ${name} COMMAND ${MPIEXEC_EXECUTABLE} -n ${ranks} ${mpirun_options} $<TARGET_FILE:${target}>)
-      set_tests_properties(${name} PROPERTIES TIMEOUT 900 PROCESSORS 4
+      # Before all others: later on there are hardly ever four processors free at once.
+      set_tests_properties(${name} PROPERTIES TIMEOUT 900 PROCESSORS 4 COST 1000
                                               ENVIRONMENT "${test_environment};${mpirun_environment}")
     endif()
   endforeach()

@@ -6,11 +6,10 @@ build=$1
 root=$(cd "$(dirname "$0")/../.." && pwd)
 strict=(-fsyntax-only -Wall -Wextra -Wpedantic -Werror)
 
-# alone FOLDER COMPILER...: compiles a program for each header there that includes nothing else
+# alone FOLDER COMPILER...: compiles for each header there a source that holds nothing else
 alone() {
-  find "$1" -name '*.h' | while read -r header; do
-    printf '#include "%s"\nint main(void) { return 0; }' "$header" | "${@:2}" "${strict[@]}" -I "$1" -
-  done
+  find "$1" -name '*.h' -print0 |
+    xargs -0 -P "$(nproc)" -I '{}' "${@:2}" "${strict[@]}" -I "$1" -include '{}' /dev/null
 }
 alone "$root/include" cc -x c -std=c11
 alone "$build/include" cc -x c -std=c11
