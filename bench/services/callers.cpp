@@ -141,8 +141,8 @@ double measure(const situation& now, const measured_call& what, bool peer) {
       while (!stop.stop_requested()) continue;
     });
 
-  // The library looks at the machine some ten times a second, and gets two looks.
-  const std::chrono::milliseconds settling(newcomer ? 0 : peer ? 50 : 200), measured(newcomer ? 400 : 200);
+  // The library looks at the machine some ten times a second, and the system has to spread new threads over the cores.
+  const std::chrono::milliseconds settling(newcomer ? 0 : 200), measured(newcomer ? 400 : 200);
   const steady_clock::time_point settled = steady_clock::now() + settling;
   std::vector<double> means(now.callers);
   std::vector<std::jthread> callers;

@@ -122,6 +122,7 @@ class dense_calls {
         if (restored) o.restore();
         return seconds([&] { call(o); });
       });
+      if (o.info != 0) printf("%s fails with info %ld: its times mean nothing.\n", name.c_str(), o.info);
     }
   }
   sweep& sweep_;

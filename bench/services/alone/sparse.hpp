@@ -92,7 +92,7 @@ void look_at_classic_sparse(const Look& look, stored_matrix& m) {
   const int32_t room = 40 * *n;
   std::vector<int32_t> rows(*n + 1), columns(room);
   std::vector<double> values(room);
-  int32_t info;
+  int32_t info = 0;
   look("dcsradd", [&] {
     orvo_spblas_lp64_orvo_dcsradd("N", &at_once, &sorted, n, n, value, column, start, &m.one, value, column, start,
                                   values.data(), columns.data(), rows.data(), &room, &info);
@@ -102,6 +102,7 @@ void look_at_classic_sparse(const Look& look, stored_matrix& m) {
       orvo_spblas_lp64_orvo_dcsrmultcsr("N", &at_once, sort, n, n, n, value, column, start, value, column, start,
                                         values.data(), columns.data(), rows.data(), &room, &info);
     });
+  check(info);
   if (*n > 1000) return;
   std::vector<double> dense(int64_t{*n} * *n);
   look("dcsrmultd", [&] {
