@@ -5,7 +5,7 @@ library_packages=(g++ cmake ninja-build clang-format pkg-config gfortran libopen
                   libopenmpi-dev openmpi-bin libfftw3-dev)
 test_packages=(libgtest-dev)
 bench_packages=(libbenchmark-dev libopenblas64-0-openmp libsuitesparse-dev libmumps-seq-dev libopenblas0-pthread libgraphblas-dev
-                libmumps-dev)
+                libmumps-dev libeigen3-dev)
 
 preset=${preset:-release}
 packages=("${library_packages[@]}")

@@ -1,4 +1,8 @@
 // Substitution with a triangular or diagonal matrix in compressed rows.
+#include <array>
+#include <cmath>
+
+#include "core/registers.hpp"
 #include "core/spblas/csr/csr.hpp"
 #include "core/spblas/panels.hpp"
 
@@ -45,6 +49,79 @@ void csr_solve_panel(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<
   }
 }
 
+// --- one vector and a triangle
+
+/// Whether the columns of a row ascend. They are compared in groups, the last of which reaches back into the rows
+/// before: the processor would guess wrong where a loop over single ones ends.
+template <class T, class I>
+[[gnu::always_inline]] inline bool ascends(const orvo_spblas_csr_arrays<T, I>& a, range row) {
+  constexpr int64_t size = lane_count<I>;
+  static constexpr auto counts = [] {  // from place n on: a register whose last n lanes are ones
+    std::array<I, 2 * size> c{};
+    std::fill(c.begin() + size, c.end(), I(-1));
+    return c;
+  }();
+  const auto falls = [&](int64_t p) { return load_lanes<I>(a.indx + p) > load_lanes<I>(a.indx + p + 1); };
+  lanes<I> any{};
+  range pairs{row.first, row.last - 1};  // each by its first column
+  for (; pairs.size() > size; pairs.last -= size) any |= falls(pairs.last - size);
+  if (pairs.empty()) return true;
+  if (pairs.last - size < a.begin(0)) return std::is_sorted(a.indx + row.first, a.indx + row.last);  // nothing before
+  any |= falls(pairs.last - size) & load_lanes<I>(&counts[pairs.size()]);
+  const auto words = (lanes<int64_t>)any;
+  int64_t bits = 0;
+  for (int64_t k = 0; k < lane_count<int64_t>; ++k) bits |= words[k];
+  return bits == 0;
+}
+
+/// x / d, where x comes late and d early: the processor has 1 / d by then. Unless that is a normal number, it has lost
+/// digits.
+template <class T>
+[[gnu::always_inline]] inline T late_quotient(T x, T d) {
+  if constexpr (is_complex<T>) {
+    return x / d;
+  } else {
+    const T inverse = 1 / d;
+    return std::isnormal(inverse) ? x * inverse : x / d;
+  }
+}
+
+/// The same substitution. A row whose columns ascend, as in most matrices, is read only up to the diagonal: many hold
+/// both triangles of a factorization. The entries next to the diagonal come last, as they need what the rows just
+/// before have given.
+template <bool transposed, bool lower, class T, class I>
+void csr_solve_vector(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I> a, T* c) {
+  constexpr bool backwards = lower == transposed;
+  constexpr int64_t inwards = lower ? 1 : -1;
+  const bool conj = code.op == operation::c || code.op == operation::s, reads_diagonal = code.diag == diagonal::n;
+  const auto value = [&](int64_t p) { return conj ? conjugate(a.val[p]) : a.val[p]; };
+
+  for (int64_t step = 0; step < a.rows; ++step) {
+    const int64_t i = backwards ? a.rows - 1 - step : step;
+    const range row = a.row(i);
+    if (!ascends(a, row)) {
+      csr_solve_panel<transposed, 0>(code, a, {i, i + 1}, backwards, c, 0);
+      continue;
+    }
+    const int64_t outermost = lower ? row.first : row.last - 1, behind = lower ? row.last : row.first - 1;
+    const auto in_triangle = [&](int64_t p) { return p != behind && (lower ? a.column(p) < i : a.column(p) > i); };
+    T x = c[i];
+    int64_t p = outermost;
+    if (!transposed)
+      for (; in_triangle(p); p += inwards) x -= value(p) * c[a.column(p)];
+    if (reads_diagonal) {
+      if (transposed)
+        while (in_triangle(p)) p += inwards;
+      T on_diagonal = T(0);
+      for (; p != behind && a.column(p) == i; p += inwards) on_diagonal += value(p);
+      x = late_quotient(x, on_diagonal);
+    }
+    c[i] = x;
+    if (transposed)
+      for (p = outermost; in_triangle(p); p += inwards) c[a.column(p)] -= value(p) * x;
+  }
+}
+
 }  // namespace orvo::spblas
 
 template <class T, class I>
@@ -55,6 +132,12 @@ void orvo_spblas_csr_smout_par(orvo_spblas_kernel_code code, const orvo_spblas_c
   // The transposed loop without its second half serves a diagonal matrix.
   const bool transposed = code.type == matrix_type::d || !row_local(code);
   const bool backwards = (code.tri == triangle::u) != transposed;
+  if (n == 1 && c.row_step == 1 && code.type == matrix_type::t) {
+    const bool lower = code.tri == triangle::l;
+    return (transposed ? lower ? csr_solve_vector<true, true, T, I> : csr_solve_vector<true, false, T, I>
+            : lower ? csr_solve_vector<false, true, T, I>
+                       : csr_solve_vector<false, false, T, I>)(code, a, c.data);
+  }
   const bool neighbours = c.column_step == 1;
   const ptrdiff_t ldc = neighbours ? c.row_step : c.column_step;
   for_each_panel<T>(

@@ -75,6 +75,43 @@ TYPED_TEST(csr_solve, larger_systems) {
     }
 }
 
+// Rows that ascend are read up to the diagonal only. So each row falls in one place: before the diagonal, at it or
+// behind it, in short rows and in long ones.
+TYPED_TEST(csr_solve, rows_that_almost_ascend) {
+  using T = typename TypeParam::value;
+  for (const int64_t n : {3, 12, 40}) {
+    auto stored = sparse_matrix<T>::random(n, n, 1, 1);
+    stored.dominate_diagonal();
+    std::stable_sort(stored.entries.begin(), stored.entries.end(),
+                     [](const auto& x, const auto& y) { return std::pair(x.row, x.col) < std::pair(y.row, y.col); });
+    for (int64_t place = -1; place < n - 1; ++place) {  // -1: all ascend
+      auto m = stored;
+      for (size_t p = 0; place >= 0 && p + 1 < m.entries.size(); ++p)
+        if (m.entries[p].row == m.entries[p + 1].row && m.entries[p].col == place && m.entries[p + 1].col > place) {
+          std::swap(m.entries[p], m.entries[p + 1]);
+          ++p;
+        }
+      for (const char transa : {'N', 'T'})
+        for (const char* matdescra : {"TLNF", "TUNC", "TLUC", "TUUF"})
+          ASSERT_TRUE(this->check(m, {transa, matdescra}, 0, T(1))) << n << transa << matdescra << place;
+    }
+  }
+}
+
+// The quotient by a diagonal whose inverse is no normal number
+TYPED_TEST(csr_solve, huge_diagonals) {
+  using T = typename TypeParam::value;
+  using I = typename TypeParam::index;
+  using limits = std::numeric_limits<real_of<T>>;
+  const I one = 1, pointers[] = {1, 2}, column = 1;
+  for (const real_of<T> d : {limits::max(), limits::denorm_min() * 8}) {
+    const T val(d), x(d / 4);
+    T y;
+    csrtrsv("L", "N", "N", &one, &val, pointers, &column, &x, &y);
+    EXPECT_EQ(y, T(0.25)) << d;
+  }
+}
+
 TYPED_TEST(csr_solve, short_forms) {
   using T = typename TypeParam::value;
   using I = typename TypeParam::index;
