@@ -2,7 +2,7 @@
 //
 //   the host        describes the call once, as a level3_call
 //   run_level3      opens the region and owns what its threads share: a region_shared, and for each group that they may
-//                   form a barrier cell and a record of packed panels
+//                   form a barrier cell and a record of packed panels; and a share of lines for each thread
 //   each thread     runs a step on `own`, a copy of the call that it may change: it asks the plan for its part, narrows
 //                   the operands to it and calls the kernels; `own.info` points to what is shared
 #pragma once
@@ -12,6 +12,7 @@
 #include <new>
 
 #include "core/blas/gemm/gemm_services.hpp"
+#include "services/shared_lines.hpp"
 #include "services/team.hpp"
 
 /// What all threads of a region share
@@ -27,6 +28,7 @@ struct level3_call {
   orvo_blas_matrix_desc<T> a, b, c;
   orvo_blas_thread_info info;
   orvo_blas_kernel_info<T> kernels{};
+  std::span<orvo::line_share> shares{};  // of the region's threads, for work_off
 
   level3_call(const orvo_blas_call_params<T>& params_, const orvo_blas_matrix_desc<T>& a_,
               const orvo_blas_matrix_desc<T>& b_, const orvo_blas_matrix_desc<T>& c_, int64_t budget)
@@ -93,6 +95,9 @@ void run_level3(int64_t threads, const level3_call<T>& call, Step&& step) {
   auto* cells = static_cast<orvo::barrier_cell*>(
       __builtin_alloca_with_align(groups * sizeof(orvo::barrier_cell), 8 * alignof(orvo::barrier_cell)));
   auto* slots = static_cast<buffers*>(__builtin_alloca_with_align(groups * sizeof(buffers), 8 * 64));
+  auto* shares = static_cast<orvo::line_share*>(
+      __builtin_alloca_with_align(threads * sizeof(orvo::line_share), 8 * alignof(orvo::line_share)));
+  for (int64_t t = 0; t < threads; ++t) new (&shares[t]) orvo::line_share;
   for (int64_t g = 0; g < groups; ++g) {
     new (&cells[g]) orvo::barrier_cell;
     new (&slots[g]) buffers{};
@@ -107,6 +112,7 @@ void run_level3(int64_t threads, const level3_call<T>& call, Step&& step) {
     own.info.fail_flag = &shared.failed;
     own.info.group_cell = own.info.group_cell2 = cells;
     own.info.group_slot = own.info.group_slot2 = slots;
+    own.shares = {shares, static_cast<size_t>(team)};
     step(own);
   });
 }

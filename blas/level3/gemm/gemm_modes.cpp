@@ -29,7 +29,7 @@ int64_t group_panel_rows(const orvo_blas_gemm_buffers<T>& sizes, const thread_gr
 
 template <class T>
 void omp_parallel_acopy(level3_call<T>& own) {
-  auto& [params, a, b, c, info, kernels] = own;
+  auto& [params, a, b, c, info, kernels, shares] = own;
   const thread_group group = orvo::first_group(info);
   auto& shared = own.group_panels();
   if (group.member == 0) {
@@ -63,7 +63,7 @@ void omp_parallel_acopy(level3_call<T>& own) {
 
 template <class T>
 void omp_parallel_abcopy(level3_call<T>& own) {
-  auto& [params, a, b, c, info, kernels] = own;
+  auto& [params, a, b, c, info, kernels, shares] = own;
   const thread_group row = orvo::first_group(info), column = orvo::second_group(info);
   auto &shared_a = own.group_panels(), &shared_b = own.group_panels2();
 
@@ -118,7 +118,7 @@ void omp_parallel_abcopy(level3_call<T>& own) {
 template <class T>
 void omp_parallel_ksplit(level3_call<T>& own) {
   using traits = level3_traits<T>;
-  const auto& [params, a, b, c, info, kernels] = own;
+  const auto& [params, a, b, c, info, kernels, shares] = own;
   const thread_group team = orvo::first_group(info);
 
   // Thread t has block (i, j) of C and one layer of the depth.

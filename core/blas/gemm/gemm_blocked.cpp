@@ -34,6 +34,35 @@ static range rows_in(gemm_part part, int64_t m, int64_t j) {
 }
 
 template <class T>
+packed_blocks<T>::packed_blocks(const gemm_in_blocks<T>& product) : product_(product) {
+  if (product.a.panels && product.b.panels) return;
+  b_.memory = static_cast<T*>(blas_memory_alloc(0));
+  a_.memory = b_.memory + product.sizes.depth * product.sizes.columns;
+}
+
+template <class T>
+packed_blocks<T>::~packed_blocks() {
+  if (b_.memory) blas_memory_free(b_.memory);
+}
+
+template <class T>
+void packed_blocks<T>::multiply(range rows, range columns, range depth, const gemm_target<T>& c) {
+  const auto pack = [&](const gemm_operand<T>& x, range extent, auto* pack_block, block& held) -> const T* {
+    if (x.panels) return x.panel_at(depth, extent.first);
+    if (held.extent != extent || held.depth != depth) {
+      pack_block(x.source.from(extent.first, depth.first), extent.size(), depth.size(), held.memory);
+      held.extent = extent;
+      held.depth = depth;
+    }
+    return held.memory;
+  };
+  const gemm_kernel<T>& kernel = product_.kernel;
+  const T* const b = pack(product_.b, columns, kernel.pack_b, b_);
+  const T* const a = pack(product_.a, rows, kernel.pack_a, a_);
+  kernel.multiply(rows.size(), columns.size(), depth.size(), product_.alpha, a, b, c);
+}
+
+template <class T>
 void gemm_in_blocks<T>::multiply(range rows, range columns, range depth, T beta, T* c, int64_t ldc,
                                  gemm_part part) const {
   if (beta != T(0) && beta != T(1))
@@ -42,19 +71,14 @@ void gemm_in_blocks<T>::multiply(range rows, range columns, range depth, T beta,
       orvo_blas_gemm_mscale(scaled.size(), 1, beta, c + scaled.first + j * ldc, ldc);
     }
 
-  const bool packs = !a.panels || !b.panels;
-  T* const packed_b = packs ? static_cast<T*>(blas_memory_alloc(0)) : nullptr;
-  T* const packed_a = packed_b + sizes.depth * sizes.columns;
+  packed_blocks<T> packed(*this);
   in_blocks(columns, sizes.columns, [&](range j) {
     in_blocks(depth, sizes.depth, [&](range l) {
-      if (!b.panels) kernel.pack_b(b.source.from(j.first, l.first), j.size(), l.size(), packed_b);
       in_blocks(rows, sizes.rows, [&](range i) {
         const int64_t diagonal = (i.first - rows.first) - (j.first - columns.first);
         if (part == gemm_part::lower ? diagonal + i.size() <= 0 : part == gemm_part::upper && j.size() <= diagonal)
           return;
-        if (!a.panels) kernel.pack_a(a.source.from(i.first, l.first), i.size(), l.size(), packed_a);
-        kernel.multiply(i.size(), j.size(), l.size(), alpha, a.panels ? a.panel_at(l, i.first) : packed_a,
-                        b.panels ? b.panel_at(l, j.first) : packed_b,
+        packed.multiply(i, j, l,
                         {.c = c + (i.first - rows.first) + (j.first - columns.first) * ldc,
                          .ld = ldc,
                          .add = beta != T(0) || l.first > depth.first,
@@ -63,7 +87,6 @@ void gemm_in_blocks<T>::multiply(range rows, range columns, range depth, T beta,
       });
     });
   });
-  if (packs) blas_memory_free(packed_b);
 }
 
 template <class T>
@@ -91,6 +114,7 @@ bool gemm_blocked(gemm_part part, char transa, char transb, int64_t m, int64_t n
 
 #define INSTANTIATE(p, T)                                                                                              \
   template struct gemm_in_blocks<T>;                                                                                   \
+  template class packed_blocks<T>;                                                                                     \
   template std::optional<gemm_in_blocks<T>> choose_gemm_in_blocks(gemm_part, char, char, int64_t, int64_t, int64_t, T, \
                                                                   const T*, int64_t, const T*, int64_t);               \
   template bool gemm_blocked(gemm_part, char, char, int64_t, int64_t, int64_t, T, const T*, int64_t, const T*,         \

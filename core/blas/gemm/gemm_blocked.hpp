@@ -54,6 +54,28 @@ struct gemm_in_blocks {
   }
 };
 
+/// The blocks of both operands that a thread has packed last. A block that the next product needs too isn't packed
+/// again.
+template <class T>
+class packed_blocks {
+ public:
+  /// For blocks as wide and as deep as the product's own sizes have them
+  ORVO_CORE_API explicit packed_blocks(const gemm_in_blocks<T>& product);
+  ORVO_CORE_API ~packed_blocks();
+  packed_blocks(const packed_blocks&) = delete;
+
+  /// Adds alpha op(A)(rows, depth) op(B)(depth, columns) to a block of C, or sets it.
+  ORVO_CORE_API void multiply(range rows, range columns, range depth, const gemm_target<T>& c);
+
+ private:
+  struct block {
+    range extent{}, depth{};
+    T* memory = nullptr;
+  };
+  const gemm_in_blocks<T>& product_;
+  block a_, b_;
+};
+
 /// This product for sound arguments. Nothing where OpenBLAS is as fast: for small sizes, and on processors without a
 /// kernel of ours.
 template <class T>

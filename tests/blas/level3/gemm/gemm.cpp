@@ -2,6 +2,8 @@
 
 #include <omp.h>
 
+#include <cstring>
+
 #include "core/blas/test_seam.h"
 #include "orvo/blas.h"
 #include "tests/support/products.hpp"
@@ -78,6 +80,20 @@ TYPED_TEST(gemm, small_panels) {
   check({1008, 700, 1008, true});
   core.fast_memory = 0;
   check({1008, 500, 1008, true});
+}
+
+// More threads than cores keep each other waiting, and so hand over many rows and columns.
+TYPED_TEST(gemm, the_same_bits_whichever_thread_computes_them) {
+  const with_threads many(24);
+  for (const product_size& size : {product_size{1000, 900, 700}, {100, 8000, 700}}) {
+    const product_case<TypeParam> product('N', 'T', size, TypeParam(2), TypeParam(0.5));
+    const auto first = product.result(orvo_blas_gemm<TypeParam>);
+    EXPECT_TRUE(product.correct(first));
+    for (int k = 0; k < 8; ++k) {
+      const auto again = product.result(orvo_blas_gemm<TypeParam>);
+      EXPECT_EQ(memcmp(again.ptr(), first.ptr(), first.data.size() * sizeof(TypeParam)), 0);
+    }
+  }
 }
 
 TYPED_TEST(gemm, without_a_product_c_is_only_scaled) {
