@@ -2,7 +2,6 @@
 
 #include <array>
 #include <string>
-#include <tuple>
 
 #include "blas/level2/level2.hpp"
 #include "blas/level3/gemm/gemm_grid.hpp"
@@ -13,8 +12,6 @@
 #include "blas/level3/speed.hpp"
 #include "blas/level3/split.hpp"
 #include "blas/level3/traits.hpp"
-#include "core/blas/gemm/gemm_blocked.hpp"
-#include "core/blas/gemm/gemmger.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/refused.hpp"
 #include "core/serv/processor_codes.hpp"
@@ -83,57 +80,20 @@ void omp_parallel_direct(const level3_call<T>& whole, const gemm_shape& shape, b
   });
 }
 
-/// The same where threads are best off with the core's own packed kernels: one part of C for each, as equal as its
-/// tiles allow. Parts packed in common would have to travel between the cores, which takes longer than packing them
-/// twice. Threads that are done take rows or columns from the slower ones (services/shared_lines.hpp).
+/// The same where threads are best off with the core's own packed kernels
 template <class T>
 void omp_parallel_grid(level3_call<T>& own, const orvo::gemm_kernel<T>& kernel) {
-  const auto& [a, b, c] = std::tie(own.a, own.b, own.c);
-  const gemm_grid grid = gemm_choose_grid(own.info.num_threads, c.rows, c.cols, kernel.rows, kernel.columns);
-  const auto rows_of = [&](int64_t t) { return orvo::split_granules(c.rows, kernel.rows, grid.rows, t % grid.rows); };
-  const auto columns_of = [&](int64_t t) {
-    return orvo::split_granules(c.cols, kernel.columns, grid.cols, t / grid.rows);
-  };
-  const int64_t height = rows_of(0).size(), width = columns_of(0).size(), thread = own.info.thread_id;
-  const auto product = orvo::choose_gemm_in_blocks(orvo::gemm_part::all, a.trans(), b.trans(), height, width, a.cols,
-                                                   own.params.alpha, a.base, a.ld, b.base, b.ld);
-  // Below so many multiply-adds of real numbers on each thread, equal shares are done before anyone could help.
-  constexpr double worth_sharing = 2e6;
-  const double work = (orvo::is_complex<T> ? 4.0 : 1.0) * height * width * a.cols;
-  if (!product || work < worth_sharing) {
-    gemm_narrow_rows(own.a, rows_of(thread));
-    gemm_narrow_columns(own.b, columns_of(thread));
-    gemm_narrow_rows(own.c, rows_of(thread));
-    gemm_narrow_columns(own.c, columns_of(thread));
-    return own.run_kernel();
-  }
-
-  const auto [block_rows, block_columns, block_depth] = product->sizes;
-  orvo::packed_blocks<T> packed(*product);
-  // C(i, j) = alpha A(i, l) B(l, j) + C(i, j)
-  const auto multiply = [&](orvo::range i, orvo::range j, int64_t l) {
-    T* const block = c.base + i.first + j.first * c.ld;
-    if (l == 0 && own.params.beta != T(0)) orvo_blas_gemm_mscale(i.size(), j.size(), own.params.beta, block, c.ld);
-    packed.multiply(i, j, orvo::nth_block(a.cols, block_depth, l),
-                    {.c = block, .ld = c.ld, .add = l > 0 || own.params.beta != T(0)});
-  };
-  const int64_t depth_steps = orvo::ceil_div(a.cols, block_depth);
-  // Taken at a time: what fills so many bytes when it is packed
-  constexpr int64_t packed_bytes = 128 << 10;
-  const int64_t length = packed_bytes / sizeof(T) / block_depth;
-  if (height <= 2 * block_rows && width > 2 * height) {
-    const orvo::line_plan plan{depth_steps, kernel.columns, orvo::round_up(length, kernel.columns)};
-    orvo::work_off(own.shares, thread, plan, columns_of,
-                   [&](const orvo::line_task& task) { multiply(rows_of(task.origin), task.lines, task.step); });
-  } else {
-    const orvo::line_plan plan{depth_steps * orvo::ceil_div(width, block_columns), kernel.rows,
-                               orvo::round_up(length, kernel.rows)};
-    orvo::work_off(own.shares, thread, plan, rows_of, [&](const orvo::line_task& task) {
-      const orvo::range columns = columns_of(task.origin);
-      const orvo::range j = orvo::nth_block(columns.size(), block_columns, task.step / depth_steps);
-      multiply(task.lines, j.moved_by(columns.first), task.step % depth_steps);
-    });
-  }
+  auto &a = own.a, &b = own.b, &c = own.c;
+  if (omp_parallel_parts(own, kernel, {orvo::gemm_source<T>::rows_of(a.base, a.ld, a.trans())},
+                         {orvo::gemm_source<T>::columns_of(b.base, b.ld, b.trans())}, a.cols))
+    return;
+  const gemm_parts parts(own.info.num_threads, c.rows, c.cols, kernel.rows, kernel.columns);
+  const orvo::range rows = parts.rows(own.info.thread_id), columns = parts.columns(own.info.thread_id);
+  gemm_narrow_rows(a, rows);
+  gemm_narrow_columns(b, columns);
+  gemm_narrow_rows(c, rows);
+  gemm_narrow_columns(c, columns);
+  own.run_kernel();
 }
 
 /// What the plan of many-core processors asks the core

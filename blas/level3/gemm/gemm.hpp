@@ -11,6 +11,7 @@
 
 #include "blas/level2/level2.hpp"  // one row, one column, depth 1
 #include "blas/level3/region.hpp"
+#include "core/blas/gemm/gemm_blocked.hpp"
 
 /// C = alpha op(A) op(B) + beta C on as many threads as the product deserves. C may not overlap A or B.
 template <class T>
@@ -47,6 +48,12 @@ void omp_parallel_acopy_lookahead(level3_call<T>& own);
 /// split_depth: a three-dimensional grid whose partial products are added afterwards. Operands are whole.
 template <class T>
 void omp_parallel_ksplit(level3_call<T>& own);
+
+/// Direct mode with the core's own packed kernel, for operands that it can pack, and a depth of k: threads help each
+/// other. False, and nothing done, for products too small for that.
+template <class T>
+bool omp_parallel_parts(const level3_call<T>& own, const orvo::gemm_kernel<T>& kernel, const orvo::gemm_operand<T>& a,
+                        const orvo::gemm_operand<T>& b, int64_t k);
 
 /// mode_no_copy: opens its own region, in which every thread multiplies small blocks straight from the operands. Real
 /// types only.

@@ -28,3 +28,14 @@ constexpr gemm_grid gemm_choose_grid(int64_t team, int64_t m, int64_t n, int64_t
   }
   return best;
 }
+
+/// The parts of C, each of whole tiles but for the edges
+struct gemm_parts {
+  gemm_grid grid;
+  int64_t m, n, tile_m, tile_n;
+
+  constexpr gemm_parts(int64_t team, int64_t m_, int64_t n_, int64_t tile_m_, int64_t tile_n_)
+      : grid(gemm_choose_grid(team, m_, n_, tile_m_, tile_n_)), m(m_), n(n_), tile_m(tile_m_), tile_n(tile_n_) {}
+  constexpr orvo::range rows(int64_t t) const { return orvo::split_granules(m, tile_m, grid.rows, t % grid.rows); }
+  constexpr orvo::range columns(int64_t t) const { return orvo::split_granules(n, tile_n, grid.cols, t / grid.rows); }
+};

@@ -21,11 +21,27 @@ constexpr int64_t parts_of_order(int64_t order, int64_t right_hand_sides, int64_
   return team % 2 == 0 ? 2 : 1;
 }
 
+/// As a general product: the core's packed kernels also take a matrix of which one triangle is stored.
+template <class T>
+bool multiply_in_parts(const one_sided_call<T>& call, const level3_call<T>& own) {
+  using source = orvo::gemm_source<T>;
+  const orvo::gemm_kernel<T>* const kernel = orvo::choose_gemm_kernel<T>();
+  if (!kernel || own.info.cpu_code != cpu_avx512) return false;
+  const bool upper = own.a.kind & kind_upper;
+  const T *const a = own.a.base, *const b = own.b.base;
+  orvo::gemm_operand<T> symmetric{call.left ? source::rows_of(a, own.a.ld, 'N') : source::columns_of(a, own.a.ld, 'N')};
+  symmetric.stored = upper == call.left ? orvo::gemm_part::upper : orvo::gemm_part::lower;
+  symmetric.hermitian = own.params.op == blas_op::hemm;
+  return call.left ? omp_parallel_parts(own, *kernel, symmetric, {source::columns_of(b, own.b.ld, 'N')}, call.order())
+                   : omp_parallel_parts(own, *kernel, {source::rows_of(b, own.b.ld, 'N')}, symmetric, call.order());
+}
+
 template <class T>
 void omp_driver_leaf(const one_sided_call<T>& call) {
   run_level3<T>(call.info.max_threads, call, [&](level3_call<T>& own) {
     const int64_t thread = own.info.thread_id, team = own.info.num_threads;
     if (team == 1) return own.run_alone();
+    if (multiply_in_parts(call, own)) return;
     own.choose_kernels();
     const int64_t order = call.order(), rhs = call.right_hand_sides(), parts = parts_of_order(order, rhs, team);
     const auto& map = own.kernels.map;

@@ -33,6 +33,42 @@ static range rows_in(gemm_part part, int64_t m, int64_t j) {
   return {0, part == gemm_part::upper ? std::min(j + 1, m) : m};
 }
 
+/// Packs a block of an operand that has one triangle stored. What lies in the other one is read from its mirror image:
+///
+///   depth      0 ...   e.first ... e.last     ...
+///   strip e    below   | across the diagonal | above
+template <class T, class Pack>
+static void pack_symmetric(Pack* pack, int64_t strip, const gemm_operand<T>& x, range extent, range depth, T* packed) {
+  gemm_source<T> mirrored = x.source;
+  mirrored.along_depth = !mirrored.along_depth;
+  mirrored.conjugated = x.hermitian;
+  const auto& below = x.stored == gemm_part::lower ? x.source : mirrored;  // l < e
+  const auto& above = x.stored == gemm_part::lower ? mirrored : x.source;
+  if (depth.last <= extent.first || extent.last <= depth.first) {
+    const auto& side = depth.last <= extent.first ? below : above;
+    return pack(side.from(extent.first, depth.first), extent.size(), depth.size(), packed);
+  }
+  in_blocks(extent, strip, [&](range e) {
+    const auto pack_steps = [&](const gemm_source<T>& from, range l) {
+      if (!l.empty()) pack(from, e.size(), l.size(), packed + (l.first - depth.first) * strip);
+    };
+    const range before = overlap(depth, {0, e.first}), across = overlap(depth, e);
+    const range behind = overlap(depth, {e.last, depth.last});
+    pack_steps(below.from(e.first, before.first), before);
+    T square[32 * 32];
+    for (int64_t l = across.first; l < across.last; ++l)
+      for (int64_t i = e.first; i < e.last; ++i) {
+        const gemm_source<T> at = (l < i ? below : above).from(i, l);
+        T& value = square[(i - e.first) + (l - across.first) * strip];
+        value = at.conjugated ? conjugate(*at.x) : *at.x;
+        if (x.hermitian && l == i) value = std::real(value);
+      }
+    pack_steps({square, strip, false, false}, across);
+    pack_steps(above.from(e.first, behind.first), behind);
+    packed += strip * depth.size();
+  });
+}
+
 template <class T>
 packed_blocks<T>::packed_blocks(const gemm_in_blocks<T>& product) : product_(product) {
   if (product.a.panels && product.b.panels) return;
@@ -47,18 +83,21 @@ packed_blocks<T>::~packed_blocks() {
 
 template <class T>
 void packed_blocks<T>::multiply(range rows, range columns, range depth, const gemm_target<T>& c) {
-  const auto pack = [&](const gemm_operand<T>& x, range extent, auto* pack_block, block& held) -> const T* {
+  const auto pack = [&](const gemm_operand<T>& x, range extent, auto* pack_block, int64_t strip, block& held) {
     if (x.panels) return x.panel_at(depth, extent.first);
     if (held.extent != extent || held.depth != depth) {
-      pack_block(x.source.from(extent.first, depth.first), extent.size(), depth.size(), held.memory);
+      if (x.stored == gemm_part::all)
+        pack_block(x.source.from(extent.first, depth.first), extent.size(), depth.size(), held.memory);
+      else
+        pack_symmetric(pack_block, strip, x, extent, depth, held.memory);
       held.extent = extent;
       held.depth = depth;
     }
-    return held.memory;
+    return static_cast<const T*>(held.memory);
   };
   const gemm_kernel<T>& kernel = product_.kernel;
-  const T* const b = pack(product_.b, columns, kernel.pack_b, b_);
-  const T* const a = pack(product_.a, rows, kernel.pack_a, a_);
+  const T* const b = pack(product_.b, columns, kernel.pack_b, kernel.columns, b_);
+  const T* const a = pack(product_.a, rows, kernel.pack_a, kernel.rows, a_);
   kernel.multiply(rows.size(), columns.size(), depth.size(), product_.alpha, a, b, c);
 }
 

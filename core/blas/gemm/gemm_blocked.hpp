@@ -9,12 +9,14 @@
 namespace orvo {
 
 /// op(X) as it lies in memory, or packed before: then it is a panel for each block of the depth, and each panel has all
-/// strips of the operand.
+/// strips of the operand. Of a symmetric or Hermitian X only one triangle may be stored.
 template <class T>
 struct gemm_operand {
   gemm_source<T> source{};
   const T* panels = nullptr;
   int64_t padded_extent = 0;  // rows of op(A) or columns of op(B) in a panel, with those that fill the last strip
+  gemm_part stored = gemm_part::all;  // in terms of the source, lower has l <= e
+  bool hermitian = false;
 
   const T* panel_at(range depth, int64_t first) const {
     return panels + depth.first * padded_extent + first * depth.size();

@@ -54,6 +54,12 @@ TYPED_TEST(symm, shared_columns_rows_and_order) {
   this->check(100, 50);
 }
 
+TYPED_TEST(symm, large_ones_go_through_the_general_product) {
+  with_threads team(3);
+  this->check(401, 300);
+  this->check(90, 1500);
+}
+
 TEST(symm_plan, small_products_wake_no_team) {
   EXPECT_TRUE(symmetric_is_small<double>(50, 50));
   EXPECT_FALSE(symmetric_is_small<double>(70, 70));
