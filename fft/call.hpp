@@ -14,6 +14,7 @@
 #include "fft/plan.hpp"
 #include "orvo/fft_drivers.h"
 #include "orvo/serv.h"
+#include "services/shared_pieces.hpp"
 #include "services/team.hpp"
 #include "services/team_status.hpp"
 
@@ -71,13 +72,33 @@ class call {
     if (!failed()) with_scratch(0, kernel);
   }
 
-  /// One region of at most `threads`: each calls kernel(part, scratch) on its indices of dimension `across`.
+  /// Calls kernel(part, scratch) on the thread's indices share_of(thread) of dimension `across`. Much data is taken by
+  /// quarters of these shares, and a thread that is done with its own helps the others.
+  template <class Share, class Kernel>
+  void take_parts(shared_pieces& shared, int64_t thread, int64_t team, const box<R>& data, int across, int64_t granule,
+                  Share&& share_of, Kernel&& kernel) {
+    // In points. Less data is done soon, or still lies in its own thread's cache from the last run, as whole transforms
+    // do.
+    const int64_t worth_helping = across == batch ? 1 << 19 : 1 << 18;
+    const int64_t quarters = data.points() >= worth_helping ? 4 : 1;
+    with_scratch(thread, [&](void* scratch) {
+      shared.work_off(quarters * team, thread, team, [&](int64_t piece) {
+        const range share = share_of(piece / quarters);
+        const int64_t length = round_up(ceil_div(share.size(), quarters), granule);
+        const range part = nth_block(share.size(), length, piece % quarters).moved_by(share.first);
+        if (!part.empty()) kernel(data.part(across, part), scratch);
+      });
+    });
+  }
+
+  /// One region of at most `threads`, which call kernel(part, scratch) on parts of dimension `across`
   template <class Kernel>
   void divide(const box<R>& data, int across, int64_t threads, Kernel&& kernel, int64_t granule = 1) {
     if (failed()) return;
+    shared_pieces shared;
     run_team(std::min(budget, threads), [&](int64_t thread, int64_t team) {
-      const range share = split_ceil(data.extent[across], team, thread, granule);
-      if (!share.empty()) with_scratch(thread, [&](void* scratch) { kernel(data.part(across, share), scratch); });
+      const auto share_of = [&](int64_t t) { return split_ceil(data.extent[across], team, t, granule); };
+      take_parts(shared, thread, team, data, across, granule, share_of, kernel);
     });
   }
 
@@ -131,12 +152,13 @@ class call {
   template <class InTeam>
   box<R> divide_batch(const box<R>& data, int64_t threads, int64_t granule, InTeam&& in_team) {
     range rest{0, data.extent[batch]};
+    shared_pieces shared;
     run_team(std::min(budget, threads), [&](int64_t thread, int64_t team) {
       const int64_t count = in_team(team);
       if (thread == 0) rest.first = count;
-      const range share = split_ceil(count, team, thread, granule);
-      if (!share.empty())
-        with_scratch(thread, [&](void* scratch) { note(whole(first, way, data.part(batch, share), scratch)); });
+      const auto share_of = [&](int64_t t) { return split_ceil(count, team, t, granule); };
+      take_parts(shared, thread, team, data, batch, granule, share_of,
+                 [&](const box<R>& part, void* scratch) { note(whole(first, way, part, scratch)); });
     });
     return data.part(batch, rest);
   }

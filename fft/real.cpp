@@ -15,16 +15,17 @@ template <class R>
 void forward_2d(call<R>& c, const box<R>& data) {
   const int64_t columns = data.extent[0], rows = data.extent[1];
   barrier_cell between_passes;
+  shared_pieces shared_rows, shared_columns;
   run_team(std::min(c.budget, std::max(rows, columns)), [&](int64_t thread, int64_t team) {
-    if (const range share = split_ceil(rows, team, thread); !share.empty())
-      c.with_scratch(
-          thread, [&](void* scratch) { real_lines(c.first, forward, packing::complex, data.part(1, share), scratch); });
+    c.take_parts(
+        shared_rows, thread, team, data, 1, 1, [&](int64_t t) { return split_ceil(rows, team, t); },
+        [&](const box<R>& part, void* scratch) { real_lines(c.first, forward, packing::complex, part, scratch); });
     group_barrier(between_passes, thread, team);
     if (c.failed() || rows == 1) return;
-    if (const range share = split_half_spectrum(columns, team, thread); !share.empty())
-      c.with_scratch(thread, [&](void* scratch) {
-        complex_lines(*c.first.next, forward, data.within_target().part(0, share), scratch);
-      });
+    c.take_parts(
+        shared_columns, thread, team, data.within_target(), 0, 1,
+        [&](int64_t t) { return split_half_spectrum(columns, team, t); },
+        [&](const box<R>& part, void* scratch) { complex_lines(*c.first.next, forward, part, scratch); });
   });
 }
 

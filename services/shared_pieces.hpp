@@ -22,11 +22,13 @@ class shared_pieces {
       const int64_t owner = (t + k) % owners;
       const range run = split_remainder_first(pieces, owners, owner);
       const bool own = owner == t;
-      for (;;) {
-        const int64_t taken = taken_[owner].fetch_add(own ? 1 : int64_t{1} << 32, std::memory_order_relaxed);
-        const range left{run.first + (taken & 0xffffffff), run.last - (taken >> 32)};
-        if (left.empty()) break;
-        work(own ? left.first : left.last - 1);
+      const auto left = [run](int64_t taken) {
+        return range{run.first + (taken & 0xffffffff), run.last - (taken >> 32)};
+      };
+      // Reading first: at the end all threads look at all runs, and each write would hold up the others.
+      while (!left(taken_[owner].load(std::memory_order_relaxed)).empty()) {
+        const range rest = left(taken_[owner].fetch_add(own ? 1 : int64_t{1} << 32, std::memory_order_relaxed));
+        if (!rest.empty()) work(own ? rest.first : rest.last - 1);
       }
     }
   }
