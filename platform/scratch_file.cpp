@@ -8,6 +8,7 @@
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
+#include <limits>
 
 namespace orvo::platform {
 namespace {
@@ -55,7 +56,10 @@ int64_t scratch_file::write_some(int64_t offset, int64_t bytes, const void* from
 }
 
 int64_t scratch_file::late_error() const {
-  if (sync_file_range(descriptor_, 0, 0, SYNC_FILE_RANGE_WAIT_BEFORE) == 0) return 0;
+  // The system waits for the pages of the range that are on their way to the device, and then reports the errors of the
+  // whole file. So the range lies far behind its end, where there are no pages.
+  constexpr off64_t behind_the_end = std::numeric_limits<off64_t>::max() - 1;
+  if (sync_file_range(descriptor_, behind_the_end, 1, SYNC_FILE_RANGE_WAIT_BEFORE) == 0) return 0;
   return errno == ENOSYS ? 0 : -errno;
 }
 

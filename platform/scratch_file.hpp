@@ -26,7 +26,8 @@ class ORVO_CORE_API scratch_file {
   int64_t read_some(int64_t offset, int64_t bytes, void* to) const;
   int64_t write_some(int64_t offset, int64_t bytes, const void* from) const;
 
-  /// What the device has said so far about writes that had long returned. It starts no writing.
+  /// What the device has said so far about writes that had long returned. It neither starts writing nor
+  /// waits for it.
   int64_t late_error() const;
 
  private:
