@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "core/serv/progress.hpp"
 #include "core/serv/work_buffer.hpp"
@@ -10,15 +11,18 @@
 
 namespace orvo::solver {
 
-/// Hands the solver's reports of progress, and no others, to the caller's function.
+/// Hands the solver's reports of progress, and no others, to the caller's function. The layer reports every panel; the
+/// caller hears a number once.
 struct progress_listener {
   const orvo_solver_options& options;
+  int heard_percent = -1;
   bool stopped = false;
 
   static int hear(void* context, int, int percent, std::string_view stage) {
     progress_listener& self = *static_cast<progress_listener*>(context);
     if (!self.options.progress || !stage.starts_with("Zovuvod")) return 0;
-    if (!self.stopped) self.stopped = self.options.progress(self.options.context, percent) != 0;
+    if (!self.stopped && std::exchange(self.heard_percent, percent) != percent)
+      self.stopped = self.options.progress(self.options.context, percent) != 0;
     return self.stopped ? 1 : 0;
   }
 };

@@ -124,7 +124,7 @@ const char* orvo_solver_status_text(orvo_solver_status status) {
     case ORVO_SOLVER_NO_MEMORY: return "not enough memory";
     case ORVO_SOLVER_TOO_LARGE: return "too large for the width of the indices";
     case ORVO_SOLVER_NOT_POSITIVE_DEFINITE: return "the matrix is not positive definite";
-    case ORVO_SOLVER_SINGULAR: return "the matrix is singular";
+    case ORVO_SOLVER_SINGULAR: return "the matrix is singular, or a pivot is 0 that may not be raised";
     case ORVO_SOLVER_INACCURATE: return "the solution is inaccurate; the matrix may be singular";
     case ORVO_SOLVER_STOPPED: return "stopped by the progress function";
     case ORVO_SOLVER_DISK_ERROR: return "the factor's file could not be made, written or read";

@@ -20,7 +20,9 @@ typedef enum {
   ORVO_SOLVER_NO_MEMORY,
   ORVO_SOLVER_TOO_LARGE, /* for the width of the indices */
   ORVO_SOLVER_NOT_POSITIVE_DEFINITE,
-  ORVO_SOLVER_SINGULAR, /* a pivot is 0, and small_pivot forbids to raise it */
+  /* The nonzeros lie so that no values make the matrix regular; no_matching gets past that. Or a pivot is 0, and
+   * small_pivot forbids to raise it. */
+  ORVO_SOLVER_SINGULAR,
   /* x holds the best that was reached. With perturbed_pivots the matrix may be singular; if it should not be, factor
    * with a small_pivot of 1e-13 (single precision: 1e-6), or below 0. */
   ORVO_SOLVER_INACCURATE,
@@ -67,10 +69,12 @@ typedef enum {
 typedef struct {
   int threads; /* small systems take fewer; 0: the budget of ORVO_DOMAIN_ZOVUVOD (orvo/serv.h) at the analysis */
   orvo_solver_scheme scheme;
-  int no_matching;    /* don't permute and scale large entries towards the diagonal */
-  int single_pivots;  /* no 2 x 2 pivots */
-  double small_pivot; /* smaller pivots, relative to the largest entry, are raised to it; 0: sqrt(eps); < 0: never */
-  int merge_percent;  /* 1 to 100: neighbouring rows so much alike form dense blocks of varying size */
+  int no_matching;   /* don't permute and scale large entries towards the diagonal */
+  int single_pivots; /* no 2 x 2 pivots */
+  /* Smaller pivots, relative to the largest entry, are raised to it; 0: sqrt(eps); < 0: never. Then a pivot of 0 ends
+   * as SINGULAR, also of a regular matrix: pivots are sought only among neighbouring columns. */
+  double small_pivot;
+  int merge_percent;        /* 1 to 100: neighbouring rows so much alike form dense blocks of varying size */
   const int64_t* last_rows; /* (block) rows, from 0, to be eliminated last, in this order */
   int64_t last_count;
   orvo_solver_last_rows last_use;
@@ -83,7 +87,8 @@ typedef struct {
    * the vectors of a solve and its refinement, and the system's cache of the file, which gives way by itself. */
   int64_t memory_bytes;
   int print_progress;
-  int (*progress)(void* context, int percent); /* called by the factoring thread; not 0 stops it */
+  /* Called by the factoring thread with each new number; not 0 stops it */
+  int (*progress)(void* context, int percent);
   void* context;
 } orvo_solver_options;
 
@@ -145,8 +150,8 @@ ORVO_API void orvo_solver_release(orvo_solver* solver); /* null is allowed */
 ORVO_API orvo_solver_status orvo_solver_get_schur(const orvo_solver* solver, void* complement);
 /* With keep_diagonals: the diagonal of A and the pivots, both in the order of elimination */
 ORVO_API orvo_solver_status orvo_solver_get_diagonals(const orvo_solver* solver, void* of_matrix, void* pivots);
-/* The n (block) rows, from 0, in the order of elimination; of a general matrix that was matched, the columns. It depends
- * on the matrix and on the solver's `threads`, as each thread gets a part of the elimination tree. */
+/* The n (block) rows, from 0, in the order of elimination; of a general matrix that was matched, the columns. It
+ * depends on the matrix and on the solver's `threads`, as each thread gets a part of the elimination tree. */
 ORVO_API orvo_solver_status orvo_solver_get_order(const orvo_solver* solver, int64_t* order);
 ORVO_API orvo_solver_statistics orvo_solver_get_statistics(const orvo_solver* solver);
 /* Of BAD_MATRIX the text tells what was wrong in the calling thread's last call, until its next one. */

@@ -85,7 +85,7 @@ TEST_P(Failures, AStopAtAnyCall) {
       const bool asked = !ear.heard.empty() && ear.heard.back() >= percent;
       EXPECT_TRUE(asked || threads > 1);
       EXPECT_EQ(status, asked ? ORVO_SOLVER_STOPPED : ORVO_SOLVER_OK);
-      EXPECT_TRUE(std::is_sorted(ear.heard.begin(), ear.heard.end()));
+      EXPECT_TRUE(std::ranges::is_sorted(ear.heard, std::less_equal())) << "a number came twice";
     }
     ear = {101, {}};
     EXPECT_TRUE(works(solver, a));
