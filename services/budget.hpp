@@ -9,7 +9,7 @@ namespace orvo {
 
 /// Whether a call that takes one thread so long is worth a team: waking and joining one costs some microseconds.
 inline bool worth_a_team(double microseconds) {
-  constexpr double least = 8;  // measured: teams break even between 5 and 10
+  constexpr double least = 6;  // measured: where vectors, products and solves break even
   return microseconds >= least || orvo_core_seam.teams_for_any_work;
 }
 
