@@ -14,19 +14,26 @@ packages=("${library_packages[@]}")
 [ "$preset" = tsan ] && packages+=(clang-19 libclang-rt-19-dev libomp-19-dev)
 build_folder=build; [ "$preset" = release ] || build_folder+=-$preset
 
-missing=()
+installed() { dpkg-query -W -f '${db:Status-Status}' "$1" 2>/dev/null | grep -qx installed; }
+find_missing() {
+  missing=()
+  for package in "${packages[@]}"; do installed "$package" || missing+=("$package"); done
+}
+root=(); [ "$(id -u)" = 0 ] || root=(sudo)
+apt() { "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get -qq "$@" >/dev/null; }
+
 if command -v apt-get >/dev/null; then
-  for package in "${packages[@]}"; do
-    dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null | grep -qx installed || missing+=("$package")
-  done
+  find_missing
+  if (( ${#missing[@]} )); then
+    echo "installing these packages with apt-get: ${missing[*]}"
+    # Together, or one by one where some can't be had
+    apt update && { apt install -y --no-install-recommends "${missing[@]}" ||
+      for package in "${missing[@]}"; do apt install -y --no-install-recommends "$package" || true; done; } || true
+    find_missing
+    (( ${#missing[@]} == 0 )) || echo "going on without these packages, which couldn't be installed: ${missing[*]}"
+  fi
 else
   echo "no apt-get here: what these Debian packages hold must be installed: ${packages[*]}"
-fi
-if (( ${#missing[@]} )); then
-  echo "installing these packages with apt-get: ${missing[*]}"
-  root=(); [ "$(id -u)" = 0 ] || root=(sudo)
-  "${root[@]}" apt-get update -qq
-  DEBIAN_FRONTEND=noninteractive "${root[@]}" apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null
 fi
 
 mkdir -p "$build_folder"

@@ -23,12 +23,12 @@ struct caller {
   double worked = 0, looked = 0;    // by that clock, and when
   std::atomic<bool> calls{false};   // since the last look
   std::atomic<bool> called{false};  // between the two last looks
+  std::atomic<int64_t> region_size{0};
 
   // For the thread alone
   bool listed = false;
   int64_t processors = 1;
   double processors_asked = -1;
-  int64_t region_size = 0;
   double region_ended = -1;
   double last_call = -1, alone = 0;  // since the runtime's threads sleep: when, and microseconds of work
 
@@ -69,21 +69,22 @@ void note_busy_threads(double measured) {
 
 void look() {
   const list_turn turn;
-  left_by_others.store(look_at_machine(), relaxed);
   const double now = platform::exact_time();
   double busy_callers = 0;
-  int64_t active = 0;
+  int64_t active = 0, threads = 0;
   for (caller* c = callers; c; c = c->next) {
     const double worked = platform::seconds_of(c->clock);
     const bool calls = c->calls.exchange(false, relaxed);
     c->called.store(calls, relaxed);
     if (calls) {
       ++active;
+      threads += std::max<int64_t>(1, c->region_size.load(relaxed));
       busy_callers += std::clamp((worked - c->worked) / (now - c->looked), 0.0, 1.0);
     }
     c->worked = worked;
     c->looked = now;
   }
+  left_by_others.store(look_at_machine(threads), relaxed);
   newcomers.store(0, relaxed);
   sharing.store(steady_callers.update(busy_callers), relaxed);
   // Only a lone caller can tell its team from other threads. Where no region was watched since the last look, half of
@@ -157,10 +158,10 @@ bool finishes_before_team_wakes(double microseconds) {
   return self.alone < to_wake;
 }
 
-int64_t last_region_size() { return this_caller.region_size; }
+int64_t last_region_size() { return this_caller.region_size.load(relaxed); }
 
 region_watch::region_watch(int64_t opened) {
-  this_caller.region_size = opened;
+  this_caller.region_size.store(opened, relaxed);
   if (!region_to_watch.load(relaxed) || !region_to_watch.exchange(false, relaxed)) return;
   const platform::no_cancellation uninterrupted;
   std::array<int32_t, std::tuple_size_v<decltype(clocks_)>> threads;

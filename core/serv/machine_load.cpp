@@ -18,8 +18,12 @@ int64_t load_estimate::update(const machine_look& look) {
   if (first) return count_.update(static_cast<double>(look.held_now));
   if (elapsed <= 0) return count_.get();
 
-  const double others = look.busy - before.busy - (look.own - before.own);
-  const double held = std::max(0.0, others / elapsed);
+  const double own = look.own - before.own, others = std::max(0.0, look.busy - before.busy - own);
+  double held = others / elapsed;
+  // Where no processor was idle, others got less than they want, in the measure in which our threads did:
+  //   8 processors, 8 own threads got 5.3 and others 2.7 -> they want 4
+  const bool saturated = look.busy - before.busy > 0.95 * elapsed * static_cast<double>(look.processors);
+  if (saturated && own > 0) held *= std::max(1.0, elapsed * static_cast<double>(look.threads) / own);
   const double kept = known_ ? std::exp2(-elapsed / interval) : 0;
   held_ = kept * held_ + (1 - kept) * held;
   known_ = true;
@@ -45,14 +49,19 @@ void in_copy() {
 
 }  // namespace
 
-int64_t look_at_machine() {
+int64_t look_at_machine(int64_t threads) {
   static const platform::busy_clock clock;
   static const int64_t quota = platform::GetProcessorQuota();
   int64_t held = 0;
   if (const double busy = clock.seconds(); busy >= 0) {
     // Another user of this library holds all cores until both make room: it must not talk a newcomer down for good.
     const int64_t others_now = std::min(platform::running_threads() - 1, clock.cores() / 2);
-    held = estimate.update({platform::exact_time(), busy, platform::own_processor_time(), others_now});
+    held = estimate.update({.now = platform::exact_time(),
+                            .busy = busy,
+                            .own = platform::own_processor_time(),
+                            .held_now = others_now,
+                            .threads = threads,
+                            .processors = clock.processors()});
   }
   return std::min(quota, cores_left(clock.cores(), clock.processors(), held));
 }

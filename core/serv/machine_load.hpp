@@ -24,12 +24,16 @@ class steady_count {
   int64_t count_ = 0;
 };
 
+inline constexpr int64_t all_cores = INT32_MAX;
+
 /// One look at the clocks, all in seconds
 struct machine_look {
   double now = 0;
   double busy = 0;       // what the processors of this process have worked, all together
   double own = 0;        // what this process has worked
   int64_t held_now = 0;  // threads of others that run at this moment: all that the first look can tell
+  int64_t threads = 1;   // of this process that want to run
+  int64_t processors = all_cores;
 };
 
 /// Follows from look to look how many processors are held by others.
@@ -53,11 +57,9 @@ constexpr int64_t cores_left(int64_t cores, int64_t logical, int64_t held) {
   return 2 * untouched >= cores ? untouched : std::max<int64_t>(1, std::min(cores, logical - held));
 }
 
-inline constexpr int64_t all_cores = INT32_MAX;
-
-/// Looks at the machine: the cores that other programs leave to this process, at least 1. One thread at a time may ask,
-/// and can't be cancelled meanwhile.
-int64_t look_at_machine();
+/// Looks at the machine: the cores that other programs leave to this process, of whose threads so many want to run; at
+/// least 1. One thread at a time may ask, and can't be cancelled meanwhile.
+int64_t look_at_machine(int64_t threads);
 
 /// Whether this process is a copy of one that had threads. The OpenMP runtime still counts on them and would wait for
 /// ever, so all calls run on one thread.

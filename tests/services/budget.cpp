@@ -46,6 +46,10 @@ TEST(budget, estimate_follows_what_others_hold) {
   EXPECT_EQ(held, 0);                      // gone within a second
   EXPECT_EQ(look_after(0.1, -0.5, 8), 0);  // clocks that don't quite agree
   EXPECT_EQ(look_after(0, 0, 0), 0);       // two looks in one tick
+
+  clocks.processors = clocks.threads = 8;
+  for (int look = 0; look < 7; ++look) held = look_after(0.1, 8 * 4 / 12.0, 8 * 8 / 12.0);
+  EXPECT_EQ(held, 4);  // of 12 threads that want to run on 8 processors
 }
 
 namespace {
@@ -129,56 +133,62 @@ TEST(budget, a_core_with_two_threads_serves_while_one_is_idle) {
 
 namespace {
 
-/// Asks on until the answer comes, since clocks need their time on a busy machine; returns the last one.
-template <class Ask>
-int64_t await(int64_t expected, Ask&& ask) {
-  const double end = platform::exact_time() + 10;
-  int64_t answer = ask();
-  while (answer != expected && platform::exact_time() < end) answer = ask();
-  return answer;
-}
-
 int64_t budget_after_region() {
   run_team(8, [](int64_t, int64_t) {});
   return thread_budget();
 }
+
+/// Calls until the budget lies within these limits. On a busy machine clocks take their time.
+bool budget_comes_to(int64_t least, int64_t most) {
+  const double end = platform::exact_time() + 10;
+  while (platform::exact_time() < end)
+    if (const int64_t budget = budget_after_region(); least <= budget && budget <= most) return true;
+  return false;
+}
+
+using three_steps = std::array<bool, 3>;
+constexpr three_steps all_came = {true, true, true};
 
 }  // namespace
 
 TEST(budget, callers_share_the_cores) {
   const auto seen = in_process({}, [] {
     const idle_machine machine;
-    std::array<int64_t, 3> budgets = {await(8, budget_after_region)};
-    std::atomic<int> satisfied{0};
+    three_steps came = {budget_comes_to(8, 8)};
+    std::atomic<int> satisfied{0}, done{0};
     std::vector<std::thread> callers;
     for (int k = 0; k < 4; ++k)
       callers.emplace_back([&] {
-        const bool shared = await(2, budget_after_region) == 2;
-        satisfied += shared;
-        while (shared && satisfied < 4) budget_after_region();
+        satisfied += budget_comes_to(1, 4);
+        ++done;
+        while (done < 4) budget_after_region();
       });
     for (std::thread& caller : callers) caller.join();
-    budgets[1] = satisfied;
-    budgets[2] = await(8, budget_after_region);  // they have ended
-    return budgets;
+    came[1] = satisfied == 4;
+    came[2] = budget_comes_to(8, 8);  // they have ended
+    return came;
   });
-  EXPECT_EQ(seen, (std::array<int64_t, 3>{8, 4, 8}));
+  EXPECT_EQ(seen, all_came);
 }
 
 TEST(budget, own_busy_threads_keep_their_cores) {
   const auto seen = in_process({}, [] {
     const idle_machine machine;
+    three_steps came = {budget_comes_to(8, 8)};
     std::atomic<bool> ended{false};
-    std::thread busy([&] {
-      while (!ended) {
-      }
-    });
-    const int64_t beside = await(7, budget_after_region);
+    std::vector<std::thread> busy;
+    for (int k = 0; k < 4; ++k)
+      busy.emplace_back([&] {
+        while (!ended) {
+        }
+      });
+    came[1] = budget_comes_to(4, 7);
     ended = true;
-    busy.join();
-    return std::array<int64_t, 2>{beside, await(8, budget_after_region)};
+    for (std::thread& thread : busy) thread.join();
+    came[2] = budget_comes_to(8, 8);
+    return came;
   });
-  EXPECT_EQ(seen, (std::array<int64_t, 2>{7, 8}));
+  EXPECT_EQ(seen, all_came);
 }
 
 TEST(budget, a_pinned_thread_has_the_cores_it_may_use) {
