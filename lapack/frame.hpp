@@ -11,6 +11,7 @@
 #include "core/lapack/basics.hpp"
 #include "core/lapack/tuning.hpp"
 #include "core/serv/work_buffer.hpp"
+#include "lapack/speed.hpp"
 #include "orvo/lapack.h"
 #include "orvo/serv.h"
 #include "services/split.hpp"
@@ -18,8 +19,13 @@
 
 namespace orvo {
 
-/// The threads that a LAPACK call may use
+/// The threads that a LAPACK call may use. Without its time it knows by itself when a team pays.
 inline int64_t lapack_budget() { return thread_budget(); }
+/// For a call that shares out so much work, in the unit of its speed
+template <class T>
+int64_t lapack_budget(const speed_alone& speed, double work) {
+  return thread_budget(0, work / speed.of<T>());
+}
 
 /// run_team for bodies that call kernels. A team of one has no region of its own, so a body uses no OpenMP construct:
 /// it divides by the splits or an atomic counter, and waits by team_barrier or group_barrier.

@@ -29,6 +29,12 @@ void on_all_columns(int64_t threads, char uplo, int64_t m, int64_t n, bool with_
 }
 
 template <class T>
+int64_t copy_threads(char uplo, int64_t m, int64_t n) {
+  const double elements = static_cast<double>(m) * n;
+  return elements <= few_elements ? 1 : lapack_budget<T>(copy_speed, is_uplo(uplo) ? elements / 2 : elements);
+}
+
+template <class T>
 bool lie_apart(const T* a, int64_t a_size, const T* b, int64_t b_size) {
   const auto a_begin = reinterpret_cast<uintptr_t>(a), b_begin = reinterpret_cast<uintptr_t>(b);
   return b_begin >= a_begin + sizeof(T) * a_size || a_begin >= b_begin + sizeof(T) * b_size;
@@ -39,7 +45,7 @@ bool lie_apart(const T* a, int64_t a_size, const T* b, int64_t b_size) {
 template <class T>
 void orvo_lapack_lacpy(char uplo, int64_t m, int64_t n, const T* a, int64_t lda, T* b, int64_t ldb) {
   if (m <= 0 || n <= 0) return;
-  const int64_t threads = m * n <= few_elements ? 1 : lapack_budget();
+  const int64_t threads = copy_threads<T>(uplo, m, n);
   if (threads == 1 || !lie_apart(a, lda * n, b, ldb * n)) return orvo_lapack_xlacpy(uplo, m, n, a, lda, b, ldb);
   on_all_columns(threads, uplo, m, n, true, [&](int64_t j, range rows) {
     std::copy_n(a + rows.first + j * lda, rows.size(), b + rows.first + j * ldb);
@@ -49,7 +55,7 @@ void orvo_lapack_lacpy(char uplo, int64_t m, int64_t n, const T* a, int64_t lda,
 template <class T>
 void orvo_lapack_laset(char uplo, int64_t m, int64_t n, T alpha, T beta, T* a, int64_t lda) {
   if (m <= 0 || n <= 0) return;
-  const int64_t threads = m * n <= few_elements ? 1 : lapack_budget();
+  const int64_t threads = copy_threads<T>(uplo, m, n);
   const auto answer = [&](int64_t question) {
     return orvo_lapack_ilaenv(question, routine_name<T>("LASET"), {&uplo, 1}, m, n, threads, -1);
   };

@@ -12,9 +12,12 @@ namespace {
 /// Sums that are written side by side are divided in such pieces, which keeps the threads off each other's cache lines.
 constexpr int64_t granule_of_sums = 16;
 
-int64_t norm_threads(int64_t n) {
+template <class T>
+int64_t norm_threads(norm_kind norm, int64_t n, double elements) {
   constexpr int64_t least_columns = 128;
-  return n < least_columns ? 1 : lapack_budget();
+  if (n < least_columns) return 1;
+  if (norm == norm_kind::frobenius) return lapack_budget<T>(square_sum_speed, elements);
+  return lapack_budget<T>(norm == norm_kind::largest ? largest_element_speed : column_sums_speed, elements);
 }
 
 /// The largest value(part, parts) over a team; a NaN wins.
@@ -49,7 +52,7 @@ orvo_lapack_ssq_pair<R> squares_of_parts(int64_t threads, Squares&& squares) {
 template <class T, class R = real_of<T>>
 R orvo_lapack_lange(norm_kind norm, matrix_view<const T> a, R* work) {
   if (a.rows <= 0 || a.cols <= 0 || norm == norm_kind::unknown) return 0;
-  const int64_t threads = norm_threads(a.cols);
+  const int64_t threads = norm_threads<T>(norm, a.cols, static_cast<double>(a.rows) * a.cols);
   if (threads == 1) return orvo_lapack_ps_xlange(norm, a, work);
 
   if (norm == norm_kind::frobenius) {
@@ -93,10 +96,10 @@ template <class T, class R = real_of<T>>
 R orvo_lapack_lansy(norm_kind norm, const symmetric_view<T>& s, R* work) {
   const int64_t n = s.a.cols;
   if (n <= 0 || norm == norm_kind::unknown) return 0;
-  const int64_t threads = norm_threads(n);
+  const bool sums = norm != norm_kind::largest && norm != norm_kind::frobenius;  // of the columns, as of the rows
+  const double whole = static_cast<double>(n) * n;
+  const int64_t threads = norm_threads<T>(norm, n, sums ? whole : whole / 2);
   if (norm == norm_kind::frobenius) return frobenius_norm(s, threads);
-
-  const bool sums = norm != norm_kind::largest;  // of the columns, which are those of the rows
   return largest_of_parts<R>(threads, [&](int64_t part, int64_t parts) {
     R value = 0;
     for (const range columns : orvo_lapack_mirrored_split({0, n}, parts, part, sums ? granule_of_sums : 1))

@@ -24,9 +24,9 @@ constexpr int64_t refused_by_tppack(char uplo, char trans, int64_t n, int64_t i,
 
 /// Runs body(i) for i = 0 .. count - 1, handed out in runs that shrink as the loop drains.
 template <class Body>
-void guided_loop(int64_t count, Body&& body) {
+void guided_loop(int64_t threads, int64_t count, Body&& body) {
   std::atomic<int64_t> next{0};
-  lapack_region(count > 1 ? lapack_budget() : 1, [&](int64_t, int64_t team) {
+  lapack_region(count > 1 ? threads : 1, [&](int64_t, int64_t team) {
     for (int64_t first = next; first < count; first = next) {
       const int64_t last = first + ceil_div(count - first, 2 * team);
       if (!next.compare_exchange_weak(first, last)) continue;
@@ -89,10 +89,14 @@ struct block_copy {
   void run() const {
     const int64_t down = ceil_div(rows.size(), tile);
     const int64_t across = ceil_div(columns.size(), tile);
+    const double elements = static_cast<double>(rows.size()) * columns.size();
+    const bool on_diagonal = rows.first == columns.first;  // half of it isn't stored
+    const int64_t threads = lapack_budget<T>(packing_speed, on_diagonal ? elements / 2 : elements);
     if (trans == 'N')
-      guided_loop(across, [&](int64_t k) { exchange(rows, piece(columns, k), a + k * tile * lda, lda); });
+      guided_loop(threads, across, [&](int64_t k) { exchange(rows, piece(columns, k), a + k * tile * lda, lda); });
     else
-      guided_loop(down * across, [&](int64_t k) { copy_tile(piece(rows, k % down), piece(columns, k / down)); });
+      guided_loop(threads, down * across,
+                  [&](int64_t k) { copy_tile(piece(rows, k % down), piece(columns, k / down)); });
   }
 };
 

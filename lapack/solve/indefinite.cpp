@@ -5,7 +5,12 @@ using namespace orvo;
 
 namespace {
 
-constexpr int64_t crossover() { return 4; }
+/// Few right-hand sides aren't shared out.
+template <class T>
+int64_t threads_for(int64_t n, int64_t nrhs) {
+  constexpr int64_t crossover = 4;
+  return nrhs < crossover ? 1 : lapack_budget<T>(indefinite_solve_speed, static_cast<double>(n) * n * nrhs);
+}
 
 constexpr int64_t refused_by_sptrs(char uplo, int64_t n, int64_t nrhs, int64_t ldb) {
   if (!is_uplo(uplo)) return 1;
@@ -28,7 +33,7 @@ int64_t orvo_lapack_sytrs(symmetry kind, char uplo, int64_t n, int64_t nrhs, con
   if (const int64_t position = refused_by_sytrs(uplo, n, nrhs, lda, ldb))
     return refuse<T>(kind == symmetry::hermitian ? "HETRS" : "SYTRS", position);
   if (n == 0) return 0;
-  in_column_slices(threads_for(nrhs, crossover), nrhs, b, ldb,
+  in_column_slices(threads_for<T>(n, nrhs), nrhs, b, ldb,
                    [&](int64_t count, T* x) { orvo_lapack_xsytrs(kind, uplo, n, count, a, lda, ipiv, x, ldb); });
   return 0;
 }
@@ -39,7 +44,7 @@ int64_t orvo_lapack_sptrs(symmetry kind, char uplo, int64_t n, int64_t nrhs, con
   if (const int64_t position = refused_by_sptrs(uplo, n, nrhs, ldb))
     return refuse<T>(kind == symmetry::hermitian ? "HPTRS" : "SPTRS", position);
   if (n == 0) return 0;
-  in_column_slices(threads_for(nrhs, crossover), nrhs, b, ldb,
+  in_column_slices(threads_for<T>(n, nrhs), nrhs, b, ldb,
                    [&](int64_t count, T* x) { orvo_lapack_xsptrs(kind, uplo, n, count, ap, ipiv, x, ldb); });
   return 0;
 }

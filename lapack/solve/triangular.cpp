@@ -65,9 +65,9 @@ int64_t orvo_lapack_tptrs(char uplo, char trans, char diag, int64_t n, int64_t n
   const packed_matrix<const T> a{upper(uplo) == 'U', n, ap};
   if (const int64_t info = first_zero(diag, n, [&](int64_t i) { return a(i, i); })) return info;
 
-  const int64_t budget = lapack_budget();
+  const int64_t budget = nrhs < 2 ? 1 : lapack_budget<T>(packed_triangle_speed, static_cast<double>(n) * n / 2 * nrhs);
   const bool singly = budget > 1 && nrhs < tuned<T>(ispec::crossover, "TPTRS", n, budget);
-  in_column_slices(nrhs > 1 ? budget : 1, nrhs, b, ldb, [&](int64_t count, T* x) {
+  in_column_slices(budget, nrhs, b, ldb, [&](int64_t count, T* x) {
     if (singly)
       for (int64_t j = 0; j < count; ++j) orvo_blas_xtpsv(uplo, trans, diag, n, ap, x + j * ldb, 1);
     else
