@@ -33,17 +33,17 @@ void make_tree_table(const node_graph<I>& graph, const ordered_nodes<I>& nodes, 
                                table + pds::panel_bounds_offset);
 }
 
-/// All that needs no values. row_of_column is the matching that the order respects, or empty.
+/// All that needs no values. `matched` may be empty.
 template <class I>
 void analyse_pattern(const matrix_pattern<I>& a, const analysis_parameters<I>& parameters,
-                     const array<I>& row_of_column, bool scaled, analysis<I>& plan) {
-  if (plan.unsymmetric && a.block_size == 1 && !a.merged) {
-    plan.perm_q = from_one(row_of_column);
-    plan.perm_q.resize(a.n);
-    if (row_of_column.empty()) std::iota(plan.perm_q.begin(), plan.perm_q.end(), 1);
-  }
+                     const matched_columns<I>& matched, bool scaled, analysis<I>& plan) {
   {
-    node_graph<I> graph = graph_of(a, row_of_column, parameters.threads);
+    node_graph<I> graph = graph_of(a, matched, parameters.threads);
+    if (plan.unsymmetric && a.block_size == 1 && !a.merged) {
+      plan.perm_q.resize(a.n);
+      std::iota(plan.perm_q.begin(), plan.perm_q.end(), 1);
+      if (graph.rows_moved) plan.perm_q = from_one(matched.row);
+    }
     const ordered_nodes<I> nodes = order_nodes(graph, parameters, plan.dist_threads);
     list_rows(graph, nodes, parameters, plan);
     lay_out_storage(a, plan);
@@ -91,10 +91,10 @@ analysis<I> analyse(const checked_matrix<T, I>& a, const analysis_parameters<I>&
   if (a.n == 0) return plan;
 
   scales.wanted = may_be_scaled(a, parameters);
-  array<I> row_of_column;
-  if (scales.wanted && a.has_values) row_of_column = match_and_scale(a, scales);
-  if (a.kind == ORVO_SOLVER_SYMMETRIC_PATTERN) row_of_column.clear();
-  analyse_pattern<I>(a, parameters, row_of_column, scales.wanted, plan);
+  matched_columns<I> matched;
+  if (scales.wanted && a.has_values) matched = match_and_scale(a, scales);
+  if (a.kind == ORVO_SOLVER_SYMMETRIC_PATTERN) matched = {};
+  analyse_pattern<I>(a, parameters, matched, scales.wanted, plan);
   return plan;
 }
 

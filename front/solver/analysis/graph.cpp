@@ -1,8 +1,10 @@
 #include "front/solver/analysis/graph.hpp"
 
+#include <algorithm>
 #include <numeric>
 
 #include "front/solver/analysis/layer_calls.hpp"
+#include "front/solver/analysis/weak_columns.hpp"
 
 namespace orvo::solver {
 namespace {
@@ -61,26 +63,6 @@ compressed_rows<I> mapped_graph(const compressed_rows<I>& pattern, bool symmetri
   return without_diagonal(whole, false, threads);
 }
 
-/// Neighbours on a cycle of the matching share a large entry. A cycle of odd length ends in a triple.
-template <class I>
-compressed_rows<I> pairs_of(const array<I>& row_of_column, array<I>& node_of) {
-  const I n = static_cast<I>(row_of_column.size());
-  compressed_rows<I> members;
-  members.index.reserve(n);
-  node_of.assign(n, -1);
-  for (I first = 0; first < n; ++first) {
-    int64_t along = 0;
-    for (I j = first; node_of[j] < 0; j = row_of_column[j], ++along) {
-      const bool left_over = along > 0 && row_of_column[j] == first;
-      if (along % 2 == 0 && !left_over) members.start.push_back(static_cast<I>(members.index.size() + 1));
-      node_of[j] = static_cast<I>(members.start.size() - 1);
-      members.index.push_back(j + 1);
-    }
-  }
-  members.start.push_back(n + 1);
-  return members;
-}
-
 template <class I>
 array<I> lengths_between(const array<I>& starts) {
   array<I> lengths(starts.size() - 1);
@@ -91,26 +73,22 @@ array<I> lengths_between(const array<I>& starts) {
 }  // namespace
 
 template <class I>
-node_graph<I> graph_of(const matrix_pattern<I>& a, const array<I>& row_of_column, int64_t threads) {
+node_graph<I> graph_of(const matrix_pattern<I>& a, const matched_columns<I>& matched, int64_t threads) {
   const compressed_rows<I>& pattern = a.merged ? a.merged->rows : a.rows;
   const int64_t n = pattern.size();
   const auto same = [](I i) { return i; };
-  bool moved = false;
-  for (I j = 0; j < std::ssize(row_of_column); ++j) moved = moved || row_of_column[j] != j;
+  const bool all_on_diagonal = std::ranges::is_sorted(matched.row);
 
   node_graph<I> graph;
-  if (!moved) {
-    graph.edges = a.one_triangle() ? without_diagonal(pattern, true, threads)
-                                   : mapped_graph(pattern, false, n, same, same, threads);
-  } else if (a.one_triangle()) {
-    array<I> node_of;
-    graph.members = pairs_of(row_of_column, node_of);
-    const auto node = [&](I i) { return node_of[i]; };
-    graph.edges = mapped_graph(pattern, false, graph.members.size(), node, node, threads);
-  } else {
-    const array<I> column_of_row = inverse_of(row_of_column);
+  graph.rows_moved = a.kind == ORVO_SOLVER_GENERAL && !all_on_diagonal && must_move_rows(pattern, matched);
+  if (graph.rows_moved) {
+    const array<I> column_of_row = inverse_of(matched.row);
     graph.edges = mapped_graph(
         pattern, false, n, [&](I i) { return column_of_row[i]; }, same, threads);
+  } else {
+    graph.edges = a.one_triangle() ? without_diagonal(pattern, true, threads)
+                                   : mapped_graph(pattern, false, n, same, same, threads);
+    if (!all_on_diagonal) provide_pivots(matched, a.one_triangle(), threads, graph);
   }
 
   if (graph.grouped())
@@ -128,8 +106,8 @@ compressed_rows<I> subgraph(const compressed_rows<I>& edges, const array<I>& ren
   return mapped_graph(edges, true, count, node, node, threads);
 }
 
-#define INSTANTIATE(copy, I)                                                           \
-  template node_graph<I> graph_of(const matrix_pattern<I>&, const array<I>&, int64_t); \
+#define INSTANTIATE(copy, I)                                                                     \
+  template node_graph<I> graph_of(const matrix_pattern<I>&, const matched_columns<I>&, int64_t); \
   template compressed_rows<I> subgraph(const compressed_rows<I>&, const array<I>&, int64_t, int64_t);
 ORVO_PDS_FOR_EACH_INDEX(INSTANTIATE)
 

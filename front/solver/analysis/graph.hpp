@@ -2,7 +2,7 @@
 // panel.
 #pragma once
 
-#include "front/solver/matrix.hpp"
+#include "front/solver/analysis/scaling.hpp"
 
 namespace orvo::solver {
 
@@ -12,15 +12,17 @@ struct node_graph {
   array<I> width;            // a node's scalar columns
   /// The caller's columns that each node stands for; without any arrays if node v is column v.
   compressed_rows<I> members;
+  /// The node that each has to follow, to get a pivot from it; -1 for none. Without any followers empty.
+  array<I> leader;
+  bool rows_moved = false;  // each one to the place of the column that it is matched to
 
   int64_t size() const { return edges.size(); }
   bool grouped() const { return !members.start.empty(); }
 };
 
-/// row_of_column is a matching, from 0, or empty. A general matrix has its rows moved by it. Of a symmetric one its
-/// cycles are cut into pairs, which can be 2 x 2 pivots (Duff and Pralet 2005).
+/// `matched` may be empty.
 template <class I>
-node_graph<I> graph_of(const matrix_pattern<I>& a, const array<I>& row_of_column, int64_t threads);
+node_graph<I> graph_of(const matrix_pattern<I>& a, const matched_columns<I>& matched, int64_t threads);
 
 /// The graph of the `count` nodes that get a new number, from 0; -1 leaves a node out.
 template <class I>

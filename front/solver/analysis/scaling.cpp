@@ -15,6 +15,7 @@ namespace {
 /// Beyond this exponent the product of two scales leaves the range of the type.
 template <class R>
 constexpr double largest_exponent = sizeof(R) == sizeof(double) ? 508 : 60;
+constexpr double weak_in_symmetric = 1e-4;
 /// The scales are kept until the largest scaled modulus is so many times the least matched one.
 constexpr double greatest_drift = 16;
 
@@ -48,6 +49,20 @@ cost_graph<I> costs_of(const checked_matrix<T, I>& a) {
     if (mirrored && i != j) graph.edges[next[j]++] = {cost, i, p};
   });
   return graph;
+}
+
+template <class I>
+matched_columns<I> describe(const cost_graph<I>& graph, const matching<I>& found, double weak) {
+  const I n = static_cast<I>(graph.size());
+  matched_columns<I> columns{found.row_of_column, array<uint8_t>(n, 0), array<double>(n, 0), weak};
+  for (I j = 0; j < n; ++j) {
+    for (I e = graph.start[j]; e < graph.start[j + 1]; ++e) {
+      const I i = graph.edges[e].column;
+      if (i == columns.row[j]) columns.mirrored[j] = 1;
+      if (i == j) columns.diagonal[j] = std::exp2(found.row_dual[j] + found.column_dual[j] - graph.edges[e].cost);
+    }
+  }
+  return columns;
 }
 
 /// Symmetric: the mean of both duals. Else the columns' and then the rows', which may trade any constant: they are
@@ -100,10 +115,10 @@ modulus_bounds scaled_bounds(const checked_matrix<T, I>& a, const scaling<T>& sc
 }  // namespace
 
 template <class T, class I>
-array<I> match_and_scale(const checked_matrix<T, I>& a, scaling<T>& scales) {
+matched_columns<I> match_and_scale(const checked_matrix<T, I>& a, scaling<T>& scales) {
   using real = real_of<T>;
   const cost_graph<I> graph = costs_of(a);
-  matching<I> found = cheapest_matching(graph);
+  const matching<I> found = cheapest_matching(graph);
   array<uint8_t> matched(a.rows.entries(), 0);
   for (const I e : found.edge_of_row) matched[graph.edges[e].entry] = 1;
 
@@ -115,7 +130,9 @@ array<I> match_and_scale(const checked_matrix<T, I>& a, scaling<T>& scales) {
 
   scales.scale = std::move(scale);
   scales.matched = std::move(matched);
-  return std::move(found.row_of_column);
+  // Smaller pivots are raised. The symmetric kinds ask for more, so that their inertia is sure.
+  const double raised = std::sqrt(std::numeric_limits<real>::epsilon());
+  return describe(graph, found, a.one_triangle() ? std::max(weak_in_symmetric, raised) : raised);
 }
 
 template <class T, class I>
@@ -137,8 +154,8 @@ real_of<T> follow_values(const checked_matrix<T, I>& a, scaling<T>& scales) {
   return static_cast<real_of<T>>(bounds.largest);
 }
 
-#define INSTANTIATE(T, I)                                                      \
-  template array<I> match_and_scale(const checked_matrix<T, I>&, scaling<T>&); \
+#define INSTANTIATE(T, I)                                                                \
+  template matched_columns<I> match_and_scale(const checked_matrix<T, I>&, scaling<T>&); \
   template real_of<T> follow_values(const checked_matrix<T, I>&, scaling<T>&);
 ORVO_PDS_FOR_EACH_TYPE(INSTANTIATE)
 

@@ -15,10 +15,18 @@ struct scaling {
   array<uint8_t> matched;  // for each entry of the matrix, whether it belongs to the last matching
 };
 
-/// Matches the values of `a` and sets the scales from that; SINGULAR if there is no matching. Returns the row, from 0,
-/// that is matched to each column.
+/// What the matching tells of each column j, from 0
+template <class I>
+struct matched_columns {
+  array<I> row;             // it is matched to
+  array<uint8_t> mirrored;  // whether that entry (i, j) has a nonzero mirror image (j, i)
+  array<double> diagonal;   // the modulus of the scaled diagonal entry; a matched one has 1, the largest
+  double weak = 0;          // a diagonal entry so small is no pivot as it stands
+};
+
+/// Matches the values of `a` and sets the scales from that; SINGULAR if there is no matching.
 template <class T, class I>
-array<I> match_and_scale(const checked_matrix<T, I>& a, scaling<T>& scales);
+matched_columns<I> match_and_scale(const checked_matrix<T, I>& a, scaling<T>& scales);
 
 /// To be called before each factorization. Matches again, and takes the new scales, if there are none yet or the values
 /// have drifted from them; SINGULAR if there is no matching. Returns the largest modulus as the factorization will see

@@ -74,6 +74,32 @@ dissected<I> dissect_before_last_rows(node_graph<I>& graph, const analysis_param
   return result;
 }
 
+/// Moves each node that comes before its leader directly behind it, into the leader's domain. That is its own one or
+/// one above, as they are neighbours.
+template <class I>
+void put_followers_behind(const array<I>& leader, dissected<I>& order) {
+  const I n = static_cast<I>(leader.size());
+  const array<I> place_of = inverse_of(order.node_at);
+  const auto is_early = [&](I node) { return leader[node] >= 0 && place_of[node] < place_of[leader[node]]; };
+  array<I> early_follower(n, -1);
+  for (I node = 0; node < n; ++node)
+    if (is_early(node)) early_follower[leader[node]] = node;
+
+  dissected<I> mended;
+  mended.node_at.reserve(n);
+  mended.domain_at.reserve(n);
+  for (I place = 0; place < n; ++place) {
+    const I node = order.node_at[place];
+    if (is_early(node)) continue;
+    for (const I next : {node, early_follower[node]}) {
+      if (next < 0) continue;
+      mended.node_at.push_back(next);
+      mended.domain_at.push_back(order.domain_at[place]);
+    }
+  }
+  order = std::move(mended);
+}
+
 /// Liu's algorithm, with path compression. The threads share the leaves of the dissection, which no edge joins; the
 /// separators follow.
 template <class I>
@@ -192,7 +218,8 @@ ordered_nodes<I> in_postorder_by_domain(const dissected<I>& first, const array<I
 template <class I>
 ordered_nodes<I> order_nodes(node_graph<I>& graph, const analysis_parameters<I>& parameters, int64_t leaves) {
   const I n = static_cast<I>(graph.size());
-  const dissected<I> first = dissect_before_last_rows(graph, parameters, leaves);
+  dissected<I> first = dissect_before_last_rows(graph, parameters, leaves);
+  if (!graph.leader.empty()) put_followers_behind(graph.leader, first);
   const I free = n - static_cast<I>(parameters.last_rows.size());
   const array<I> first_place = inverse_of(first.node_at);
   array<I> parent = elimination_tree(graph.edges, first, first_place, leaves, parameters.threads);

@@ -68,6 +68,18 @@ TEST(ClusterFront, EveryKindWithoutRefinement) {
   on_ranks({2}, expect_every_kind<float, int64_t>);
 }
 
+TEST(ClusterFront, ConvectionDiffusionKeepsItsRows) {
+  on_ranks({2}, [](const communicator& comm) {
+    for (const double peclet : {10, 100, 10'000})
+      for (const bool rotating : {false, true}) {
+        const auto options = cluster_options(ORVO_CLUSTER_CENTRAL, 1);
+        const factored_system<double> s(comm, convection_diffusion(150, peclet, rotating), options);
+        s.expect_solution(1);
+        EXPECT_LE(s.solver.statistics().whole.iterations, 2);
+      }
+  });
+}
+
 TEST(ClusterFront, BlocksMergedRowsAndQuarters) {
   on_ranks({2, 3}, [](const communicator& comm) {
     using T = orvo_complex16;

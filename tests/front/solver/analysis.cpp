@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "core/direct_solver/panel_map.hpp"
+#include "front/solver/analysis/graph.hpp"
 #include "front/solver/analysis/supernodes.hpp"
 #include "tests/support/settings.hpp"
 #include "tests/support/solver/graphs.hpp"
@@ -34,6 +35,13 @@ struct problem {
          1,
          block_size,
          0};
+  }
+
+  /// By value_of(row, column), from 0
+  template <class Values>
+  void set_values(Values&& value_of) {
+    for (int i = 0; i < a.n; ++i)
+      for (I p = lists.start[i] - 1; p < lists.start[i + 1] - 1; ++p) values[p] = value_of(i, lists.index[p] - 1);
   }
 
   analysis<I> analysed(const analysis_parameters<I>& parameters, int merge_percent = 0) const {
@@ -184,16 +192,41 @@ TEST(analysis, scales_a_symmetric_pattern_only_where_it_may) {
   }
 }
 
-TEST(analysis, keeps_a_two_by_two_pivot_in_one_panel) {
-  // A path without a diagonal has one matching: 1 with 2, 3 with 4, ...
-  problem p(grid_graph(600, 1), ORVO_SOLVER_HERMITIAN);
-  for (int i = 0; i < 600; ++i) p.values[p.lists.start[i] - 1] = 0;
-  analysis_parameters<I> parameters;
-  parameters.panels.width = 3;
-  const analysis<I> plan = p.analysed(parameters);
-  for (int c = 0; c < 600; c += 2) {
-    EXPECT_EQ((plan.col_global_index[c] - 1) / 2, (plan.col_global_index[c + 1] - 1) / 2);
-    EXPECT_EQ(plan.col_super[c], plan.col_super[c + 1]);
+TEST(analysis, keeps_columns_without_a_pivot_in_one_panel_with_their_partners) {
+  // A chain of pairs or triangles without a diagonal, whose links are weak
+  for (const orvo_solver_kind kind : {ORVO_SOLVER_HERMITIAN, ORVO_SOLVER_GENERAL}) {
+    for (const int size : {2, 3}) {
+      SCOPED_TRACE(testing::Message() << "kind " << kind << ", groups of " << size);
+      graph g(600);
+      for (int i = 0; i + 1 < 600; ++i) g.join(i, i + 1);
+      for (int i = 0; i < 600; i += size) g.join(i, i + size - 1);
+      problem p(g, kind);
+      p.set_values([=](int i, int j) { return i == j ? 0 : i / size == j / size ? 1 : 0.001; });
+      analysis_parameters<I> parameters;
+      parameters.panels.width = size + 1;
+      const analysis<I> plan = p.analysed(parameters);
+      for (int c = 0; c < 600; ++c) {
+        EXPECT_EQ((plan.col_global_index[c] - 1) / size, (plan.col_global_index[c - c % size] - 1) / size);
+        EXPECT_EQ(plan.col_super[c], plan.col_super[c - c % size]);
+      }
+    }
+  }
+}
+
+TEST(analysis, eliminates_constraints_after_their_variables) {
+  // Constraint k ties variable k to five others, but every fourth one has no other, and would come first.
+  constexpr int count = 300;
+  graph g(2 * count);
+  for (int k = 0; k < count; ++k)
+    for (int other = 0; other < (k % 4 == 0 ? 1 : 6); ++other) g.join(count + k, (k + 7 * other) % count);
+  for (const orvo_solver_kind kind : {ORVO_SOLVER_HERMITIAN, ORVO_SOLVER_GENERAL}) {
+    problem p(g, kind);
+    p.set_values([=](int i, int j) { return i == j ? i < count : std::abs(i - j) == count ? 10 : 1; });
+    const analysis<I> plan = p.analysed({});
+    expect_lists(g, plan);
+    EXPECT_TRUE(std::ranges::is_sorted(plan.perm_q));
+    const array<I> place = inverse_of<I>(plan.col_global_index, 1);
+    for (int k = 0; k < count; ++k) EXPECT_GT(place[count + k], place[k]);
   }
 }
 

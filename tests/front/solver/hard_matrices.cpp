@@ -1,7 +1,7 @@
 // Matrices that are not grids, through the C interface, judged by their backward error.
 #include <numeric>
 
-#include "tests/support/solver/sparse_system.hpp"
+#include "tests/support/solver/on_disk.hpp"
 
 using namespace orvo;
 using namespace orvo::test;
@@ -63,6 +63,16 @@ TYPED_TEST(HardMatrices, SaddlePointWithItsInertia) {
   EXPECT_EQ(figures.perturbed_pivots, 0);
   EXPECT_EQ(figures.positive_pivots, 512);
   EXPECT_EQ(figures.negative_pivots, 200);
+}
+
+TYPED_TEST(HardMatrices, SaddlePointGivenAsGeneral) {
+  sparse_system<TypeParam> a = saddle_point<TypeParam>(8, 200);
+  a.kind = ORVO_SOLVER_GENERAL;
+  const caller_matrix<TypeParam> stored(a);
+  const solver_handle solver(stored.description());
+  ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+  EXPECT_EQ(solver.statistics().perturbed_pivots, 0);
+  EXPECT_TRUE(solved(solver, a));
 }
 
 TYPED_TEST(HardMatrices, PermutedAndBadlyScaled) {
@@ -217,6 +227,26 @@ TYPED_TEST(HardMatrices, NoSolutionIsNeverOk) {
       EXPECT_TRUE(status == ORVO_SOLVER_INACCURATE || status == ORVO_SOLVER_SINGULAR)
           << status << " " << ratio << " " << small_pivot;
     }
+}
+
+TEST(ConvectionDiffusion, KeepsItsRows) {
+  // The large entries lie beside the diagonal. With rows moved to them, elimination would be a recurrence that grows
+  // exponentially.
+  const scratch_directory directory;
+  for (const int64_t side : {150, 151})
+    for (const double peclet : {10, 100, 10'000})
+      for (const bool rotating : {false, true}) {
+        const sparse_system<double> a = convection_diffusion(side, peclet, rotating);
+        const caller_matrix<double> stored(a);
+        for (const orvo_solver_options& options : {orvo_solver_options{}, directory.options(0, 2)}) {
+          SCOPED_TRACE(::testing::Message() << side << "^2, Peclet " << peclet << (rotating ? ", rotating" : "")
+                                            << (options.directory ? ", on disk" : ""));
+          const solver_handle solver(stored.description(), options);
+          ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+          EXPECT_TRUE(solved(solver, a));
+          EXPECT_LE(solver.statistics().iterations, 2);
+        }
+      }
 }
 
 TEST(SaddlePoint, ScalesFollowTheValues) {

@@ -122,6 +122,24 @@ sparse_system<T> dominant_grid(orvo_solver_kind kind, int64_t side, const std::v
   return a;
 }
 
+/// Central differences of  -u'' + w u'  on a square of side^2 points, where the wind w blows across the grid or around
+/// its centre. Beyond a Peclet number of 2 the neighbours outweigh the diagonal.
+inline sparse_system<double> convection_diffusion(int64_t side, double peclet, bool rotating) {
+  sparse_system<double> a(ORVO_SOLVER_GENERAL, side * side);
+  const auto from_centre = [=](int64_t place) { return (2.0 * place - side + 1) / side; };
+  for (int64_t i = 0; i < a.n(); ++i) {
+    const int64_t x = i % side, y = i / side;
+    const auto couple = [&](int64_t place, int64_t step, double wind) {
+      if (place > 0) a.set(i, i - step, -1 - peclet / 2 * wind);
+      if (place + 1 < side) a.set(i, i + step, -1 + peclet / 2 * wind);
+    };
+    a.set(i, i, 4);
+    couple(x, 1, rotating ? from_centre(y) : 1);
+    couple(y, side, rotating ? -from_centre(x) : 1);
+  }
+  return a;
+}
+
 struct row_format {
   int block_size = 1;
   bool blocks_by_rows = false;

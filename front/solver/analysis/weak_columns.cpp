@@ -1,0 +1,113 @@
+#include "front/solver/analysis/weak_columns.hpp"
+
+#include <algorithm>
+#include <array>
+
+namespace orvo::solver {
+namespace {
+
+/// Neighbours on a cycle of the matching, which share a large entry
+template <class I>
+struct column_group {
+  std::array<I, 3> columns;
+  int size = 0;
+  int follower = -1;  // of a pair, the weak column whose partner is strong
+};
+
+/// Calls visit(group) for each pair of which one column is weak at least, and for each column that is left alone. A
+/// weak one left over at the end of its cycle makes the last pair a triple.
+template <class I, class Visit>
+void for_each_group(const matched_columns<I>& matched, Visit&& visit) {
+  const I n = static_cast<I>(matched.row.size());
+  const auto is_weak = [&](I j) { return matched.diagonal[j] <= matched.weak; };
+  array<uint8_t> seen(n, 0);
+  for (I first = 0; first < n; ++first) {
+    column_group<I> group;
+    for (I j = first; !seen[j]; j = matched.row[j]) {
+      seen[j] = 1;
+      const bool makes_pair = group.size == 1 && (is_weak(j) || is_weak(group.columns[0]));
+      const bool left_over = group.size == 2 && is_weak(j) && matched.row[j] == first;
+      if (group.size > 0 && !makes_pair && !left_over) {
+        visit(group);
+        group = {};
+      }
+      group.columns[group.size++] = j;
+      const bool one_is_strong = makes_pair && is_weak(j) != is_weak(group.columns[0]);
+      group.follower = !one_is_strong ? -1 : is_weak(j) ? 1 : 0;
+    }
+    if (group.size > 0) visit(group);
+  }
+}
+
+/// Whether most followers would be eliminated before their leaders, as they have hardly more neighbours: the pressures
+/// of a flow, the adjoint states of a control problem. Moving them all would spoil the order.
+template <class I>
+bool most_come_early(const matched_columns<I>& matched, const compressed_rows<I>& edges) {
+  int64_t followers = 0, early = 0;
+  for_each_group(matched, [&](const column_group<I>& group) {
+    if (group.follower < 0) return;
+    const auto neighbours = [&](int k) { return edges.row(group.columns[k]).size(); };
+    ++followers;
+    if (neighbours(group.follower) <= neighbours(1 - group.follower) + 1) ++early;
+  });
+  return early > 0.9 * followers;
+}
+
+}  // namespace
+
+template <class I>
+bool must_move_rows(const compressed_rows<I>& pattern, const matched_columns<I>& matched) {
+  // Without a mirror image, the block of a column with a small diagonal entry and its partner may be singular.
+  constexpr double small = 0.01;
+  for (size_t j = 0; j < matched.row.size(); ++j)
+    if (matched.diagonal[j] <= small && !matched.mirrored[j]) return true;
+
+  int64_t mirrored = 0;
+  for (I i = 0; i < pattern.size(); ++i) {
+    for (int64_t p = pattern.row(i).first; p < pattern.row(i).last; ++p) {
+      const I j = pattern.index[p] - 1;
+      const range row = pattern.row(j);
+      const auto entries = pattern.index.begin();
+      if (j != i && std::binary_search(entries + row.first, entries + row.last, i + 1)) ++mirrored;
+    }
+  }
+  return 2 * mirrored < pattern.entries() - pattern.size();
+}
+
+template <class I>
+void provide_pivots(const matched_columns<I>& matched, bool symmetric, int64_t threads, node_graph<I>& graph) {
+  const I n = static_cast<I>(matched.row.size());
+  // An LU has no inertia that a raised pivot would make unsure.
+  const bool together = symmetric && most_come_early(matched, graph.edges);
+  array<I> leader(n, -1), node_of(n);
+  compressed_rows<I> members;
+  members.index.reserve(n);
+  for_each_group(matched, [&](const column_group<I>& group) {
+    const bool follows = !together && group.follower >= 0;
+    if (follows) leader[group.columns[group.follower]] = group.columns[1 - group.follower];
+    for (int k = 0; k < group.size; ++k) {
+      if (k == 0 || follows) members.start.push_back(static_cast<I>(members.index.size() + 1));
+      node_of[group.columns[k]] = static_cast<I>(members.start.size() - 1);
+      members.index.push_back(group.columns[k] + 1);
+    }
+  });
+  members.start.push_back(n + 1);
+
+  if (members.size() == n) {
+    graph.leader = std::move(leader);
+    return;
+  }
+  graph.leader.assign(members.size(), -1);
+  for (I j = 0; j < n; ++j)
+    if (leader[j] >= 0) graph.leader[node_of[j]] = node_of[leader[j]];
+  graph.edges = subgraph(graph.edges, node_of, members.size(), threads);
+  graph.members = std::move(members);
+}
+
+#define INSTANTIATE(I)                                                                \
+  template bool must_move_rows(const compressed_rows<I>&, const matched_columns<I>&); \
+  template void provide_pivots(const matched_columns<I>&, bool, int64_t, node_graph<I>&);
+INSTANTIATE(int32_t)
+INSTANTIATE(int64_t)
+
+}  // namespace orvo::solver

@@ -1,0 +1,22 @@
+// Columns whose diagonal entry is too small for a pivot, and what the order does for them. Their matched entry a(i,j)
+// is large:
+//
+//   [ a(i,i)  a(i,j) ]     Once the strong column i is eliminated, the weak column j has the pivot
+//   [ a(j,i)  a(j,j) ]     a(j,j) - a(j,i) a(i,j) / a(i,i). If both are weak, they can be a 2 x 2 pivot of one panel.
+#pragma once
+
+#include "front/solver/analysis/graph.hpp"
+
+namespace orvo::solver {
+
+/// Whether the rows of a general matrix have to move, each to the place of the column that it is matched to. Where they
+/// can stay they had better: on a grid, moved rows may turn the elimination into a recurrence that grows exponentially.
+template <class I>
+bool must_move_rows(const compressed_rows<I>& pattern, const matched_columns<I>& matched);
+
+/// Gives each weak column a leader, or a node in common with its neighbours on the matching's cycle. The nodes of
+/// `graph` are the columns before.
+template <class I>
+void provide_pivots(const matched_columns<I>& matched, bool symmetric, int64_t threads, node_graph<I>& graph);
+
+}  // namespace orvo::solver
