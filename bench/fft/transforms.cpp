@@ -111,13 +111,19 @@ int main(int argc, char** argv) {
 
   std::vector<transform_case> cases;
   for (const int n : {1 << 20, 1 << 22, 1 << 24}) cases.push_back({complex, {n}});
-  for (const int n : {16, 64, 1024}) cases.push_back({complex, {n}, (1 << 20) / n});
+  for (const int n : {16, 64, 1024, 1000, 4096, 8192, 16384}) cases.push_back({complex, {n}, (1 << 20) / n});
+  for (const int n : {1 << 18, 1 << 20})
+    for (const int count : {2, 4}) cases.push_back({complex, {n}, count});
   for (const int n : {512, 2048, 4096, 1000}) cases.push_back({complex, {n, n}});
   for (const int n : {64, 128, 256}) cases.push_back({complex, {n, n, n}});
   for (const variant kind : {single, in_place, real_forward, real_backward}) {
     if (kind == single || kind == in_place) cases.push_back({kind, {1 << 22}});
     cases.push_back({kind, {64}, 1 << 14});
     cases.push_back({kind, {1024}, 1024});
+    if (kind == real_forward || kind == real_backward) {
+      for (const int n : {1 << 18, 1 << 20, 1 << 24}) cases.push_back({kind, {n}});
+      cases.push_back({kind, {1000, 1000}});
+    }
     cases.push_back({kind, {2048, 2048}});
     cases.push_back({kind, {128, 128, 128}});
     cases.push_back({kind, {256, 256, 256}});

@@ -9,6 +9,8 @@
 namespace orvo::fft {
 namespace {
 
+constexpr int64_t codelet_bytes = 1024;   // so many bytes of reals FFTW transforms at once, and faster than we
+constexpr int64_t longest_column = 8192;  // beyond, the columns of a register don't fit into the second cache
 constexpr int64_t short_line = 128;       // below so many points a call costs about as much as the transform
 constexpr int64_t group_points = 512;     // what one call should get of those
 constexpr int64_t largest_group = 32;     // or small arrays would never fill one
@@ -19,6 +21,30 @@ constexpr int64_t cache_line = 64;
 int64_t power_of_two_within(int64_t n) { return std::bit_floor(static_cast<uint64_t>(std::max<int64_t>(n, 1))); }
 
 }  // namespace
+
+/// Both stay empty where the length has no such plan.
+template <class R>
+status line_plan::make_own(line_kind kind, int64_t n) {
+  if (n * int64_t{sizeof(R)} >= codelet_bytes) {
+    auto& line = radix_line_.emplace<radix_line<R>>();
+    const status made = line.make(kind, n);
+    if (made == no_memory) return made;
+    if (made == success)
+      work_reals_ = line.work_reals();
+    else
+      radix_line_.emplace<std::monostate>();
+  }
+  const bool real = kind == line_kind::real_forward || kind == line_kind::real_backward;
+  if (real || n > longest_column) return success;
+  auto& columns = columns_.emplace<radix_columns<R>>();
+  const status made = columns.make(n);
+  if (made == no_memory) return made;
+  if (made == success)
+    scratch_bytes_ = columns.work_reals() * sizeof(R);
+  else
+    columns_.emplace<std::monostate>();
+  return success;
+}
 
 status line_plan::make(int32_t precision, line_kind kind, int64_t n) {
   static const auto* const installed = static_cast<const adapter*>(open_adapter("liborvo_fftw.so", "orvo_fft_adapter"));
@@ -47,10 +73,14 @@ status line_plan::make(int32_t precision, line_kind kind, int64_t n) {
   panel_lines_ = std::min(panel_row_bytes / element_bytes, power_of_two_within(panel_bytes / (n * element_bytes)));
   panel_lines_ = std::max(panel_lines_, group_);
 
-  one_ = library_->make(kind, n, 1, in_pitch_, out_pitch_);
-  if (group_ > 1) many_ = library_->make(kind, n, group_, in_pitch_, out_pitch_);
-  if (!one_ || (group_ > 1 && !many_)) return no_memory;
-  scratch_bytes_ = (lead(panel_lines_) + panel_lines_ * in_pitch_) * real_bytes;
+  if (const status made = single ? make_own<float>(kind, n) : make_own<double>(kind, n); made != success) return made;
+  if (radix_line_.index() == 0) {
+    one_ = library_->make(kind, n, 1, in_pitch_, out_pitch_);
+    if (group_ > 1) many_ = library_->make(kind, n, group_, in_pitch_, out_pitch_);
+    if (!one_ || (group_ > 1 && !many_)) return no_memory;
+  }
+  const int64_t panel_reals = lead(panel_lines_) + panel_lines_ * in_pitch_;
+  scratch_bytes_ = std::max(scratch_bytes_, (work_reals_ + panel_reals) * real_bytes);
   return success;
 }
 
@@ -59,6 +89,9 @@ void line_plan::clear() {
   if (many_) library_->destroy(many_);
   one_ = nullptr;
   many_ = nullptr;
+  radix_line_.emplace<std::monostate>();
+  columns_.emplace<std::monostate>();
+  work_reals_ = 0;
   scratch_bytes_ = 0;
 }
 

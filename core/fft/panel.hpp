@@ -102,7 +102,8 @@ void transform_lines(const line_plan& plan, const From& from, const To& to, int6
   const bool read_directly = direct(from, in_pitch);
   const bool write_directly = direct(to, out_pitch) && !(read_directly && from.array.data == to.array.data);
   const int64_t width = from.contiguous() && to.contiguous() ? group : plan.panel_lines();
-  R* const results = static_cast<R*>(scratch);
+  R* const work = static_cast<R*>(scratch);
+  R* const results = work + plan.work_reals();
   R* const inputs = results + plan.lead(width);
 
   in_blocks({0, count}, width, [&](range panel) {
@@ -112,9 +113,9 @@ void transform_lines(const line_plan& plan, const From& from, const To& to, int6
       R* out = write_directly ? to.array.at(0, line) : results + (line - panel.first) * out_pitch;
       const int64_t taken = panel.last - line >= group ? group : 1;
       if (taken == group)
-        plan.run_group(in, out);
+        plan.run_group(in, out, work);
       else
-        plan.run_one(in, out);
+        plan.run_one(in, out, work);
       for (int64_t k = 0; k < taken; ++k) finish(line + k, out + k * out_pitch);
       line += taken;
     }

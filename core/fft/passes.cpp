@@ -13,11 +13,10 @@ struct spectrum_side {
   lines<R> array;
   int64_t n;
   packing layout;
-  direction way;
+  bool is_kept;  // by the plan
 
   bool contiguous() const { return array.stride == (layout == packing::complex ? 2 : 1); }
-  /// The backward plan destroys what it reads.
-  bool as_the_plan_has_it() const { return way == forward && layout == packing::complex && contiguous(); }
+  bool as_the_plan_has_it() const { return is_kept && layout == packing::complex && contiguous(); }
 
   template <move Way>
   void transfer(range which, R* panel, int64_t pitch) const {
@@ -48,6 +47,13 @@ struct spectrum_side {
   }
 };
 
+/// Whether the lines are columns of two arrays that hold complex numbers side by side
+template <class R>
+bool are_columns(const lines<R>& from, const lines<R>& to) {
+  const bool are_neighbours = from.step == 2 && to.step == 2 && from.imaginary == 1 && to.imaginary == 1;
+  return are_neighbours && (from.stride != 2 || to.stride != 2);
+}
+
 }  // namespace
 
 template <class R>
@@ -56,8 +62,13 @@ void complex_lines(const orvo_dft_descriptor& node, direction way, const box<R>&
   const R scale = scale_of<R>(node, way);
   if (n == 1 && scale == R(1) && data.from.data == data.to.data) return;
   for_each_run(data, node.dimension_index, [&](const lines<R>& from, const lines<R>& to, int64_t count) {
-    transform_lines<R>(complex_plan(node, way), plain_side<2, R>{from, n}, plain_side<2, R>{to, n}, count, scratch,
-                       scaling(scale, 2 * n));
+    const line_plan& plan = complex_plan(node, way);
+    int64_t done = 0;
+    if (const radix_columns<R>* columns = plan.columns<R>(); columns && are_columns(from, to))
+      done = columns->run(way, from, to, count, scale, static_cast<R*>(scratch));
+    if (done == count) return;
+    transform_lines<R>(plan, plain_side<2, R>{from.from_line(done), n}, plain_side<2, R>{to.from_line(done), n},
+                       count - done, scratch, scaling(scale, 2 * n));
   });
 }
 
@@ -68,12 +79,13 @@ void real_lines(const orvo_dft_descriptor& node, direction way, packing layout, 
   // A further dimension of length 1 carries no scale, and gets no padding.
   if (n == 1 && node.parent && data.from.data == data.to.data) return;
   for_each_run(data, node.dimension_index, [&](const lines<R>& from, const lines<R>& to, int64_t count) {
+    const line_plan& plan = plan_of(node, way == forward ? line_kind::real_forward : line_kind::real_backward);
+    const plain_side<1, R> signal{way == forward ? from : to, n};
+    const spectrum_side<R> spectrum{way == forward ? to : from, n, layout, plan.keeps_input()};
     if (way == forward)
-      transform_lines<R>(plan_of(node, line_kind::real_forward), plain_side<1, R>{from, n},
-                         spectrum_side<R>{to, n, layout, way}, count, scratch, scaling(scale, 2 * (n / 2 + 1)));
+      transform_lines<R>(plan, signal, spectrum, count, scratch, scaling(scale, 2 * (n / 2 + 1)));
     else
-      transform_lines<R>(plan_of(node, line_kind::real_backward), spectrum_side<R>{from, n, layout, way},
-                         plain_side<1, R>{to, n}, count, scratch, scaling(scale, n));
+      transform_lines<R>(plan, spectrum, signal, count, scratch, scaling(scale, n));
   });
 }
 

@@ -9,16 +9,19 @@ namespace {
 
 enum trig_kind : int64_t { sine, cosine, staggered_cosine };
 
-/// Scratch is a signal and a spectrum.
+/// Scratch is the plans' work memory, a signal and a spectrum.
 template <class R>
 struct real_transform {
   const trig_plans& plans;
-  R *signal, *spectrum;
+  R *work, *signal, *spectrum;
 
   real_transform(const trig_plans& p, void* scratch)
-      : plans(p), signal(static_cast<R*>(scratch)), spectrum(signal + p.from_real.in_pitch()) {}
-  void forward() const { plans.from_real.run_one(signal, spectrum); }
-  void backward() const { plans.to_real.run_one(spectrum, signal); }
+      : plans(p),
+        work(static_cast<R*>(scratch)),
+        signal(work + p.from_real.work_reals()),
+        spectrum(signal + p.from_real.in_pitch()) {}
+  void forward() const { plans.from_real.run_one(signal, spectrum, work); }
+  void backward() const { plans.to_real.run_one(spectrum, signal, work); }
 };
 
 /// w(k) = 2 factor sum of w(j) sin(pi j k / n): the spectrum of the odd extension is imaginary.
@@ -94,7 +97,8 @@ fft::status trig_tables<R>::build(const axis* axes, int count, orvo_pdepl_task_p
     const int64_t n = pair == ends::pp ? axes[k].intervals / 2 : axes[k].intervals;
     if (const fft::status made = make_plans(plans_[k], fft::precision_of<R>, pair, n); made != fft::success)
       return made;
-    scratch = std::max(scratch, plans_[k].from_real.in_pitch() + plans_[k].from_real.out_pitch());
+    const fft::line_plan& plan = plans_[k].from_real;
+    scratch = std::max(scratch, plan.work_reals() + plan.in_pitch() + plan.out_pitch());
 
     const auto enter = [&](parameter_set set, trig_kind kind) {
       integers_[set.integers] = kind;

@@ -102,6 +102,13 @@ TYPED_TEST(Transforms, FillGroupsAndPanels) {
   check_variants<TypeParam>({40, 24, 9}, 1, arrangement::dense, 1);
 }
 
+// Lengths with every radix, and columns that fill wide registers, narrow ones and none
+TYPED_TEST(Transforms, GoThroughEveryRadix) {
+  for (const int64_t n : {240, 300, 384, 576, 1536, 2520})
+    for (const arrangement how : {arrangement::dense, arrangement::misaligned, arrangement::interleaved})
+      check_variants<TypeParam>({n}, how == arrangement::interleaved ? 29 : 2, how, 1);
+}
+
 TYPED_TEST(Transforms, ReportEveryLackOfMemory) {
   const with_threads threads(3);
   const std::tuple<lengths, int64_t, arrangement> cases[] = {{{2048}, 1, arrangement::dense},
