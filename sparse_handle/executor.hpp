@@ -1,5 +1,14 @@
-// What the four executors and the optimize steps share. An executor checks its call, looks for a hint that has a
-// kernel, and without one takes its default path. A vector is a dense block of one column.
+// What the four executors and the optimize steps share. From the top down a product or a solve goes through
+//
+//   the user's call        front/sparse/apply.cpp checks the shapes
+//   an executor            product/executor.cpp, solve/executor.cpp: execute() below looks for a hint that suits the
+//   call its prepared kernel    chosen by an optimize step (optimize.cpp beside the executor) when
+//   front/sparse/prepare.cpp
+//                          acts on the hints
+//   or the default path    mostly the classic product or solve of the format, in sparse_blas/
+//   the rows of a thread   core/spblas/, core/sparse_handle/
+//
+// A vector is a dense block of one column.
 #pragma once
 
 #include <cstdio>

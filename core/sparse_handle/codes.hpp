@@ -14,11 +14,16 @@ constexpr bool is_block_type(uint32_t type) {
   return type == ORVO_SPARSE_BLOCK_TRIANGULAR || type == ORVO_SPARSE_BLOCK_DIAGONAL;
 }
 
+constexpr bool is_matrix_type(uint32_t type) {
+  return type >= ORVO_SPARSE_GENERAL && type <= ORVO_SPARSE_BLOCK_DIAGONAL;
+}
+constexpr bool is_diagonal(uint32_t diag) { return diag == ORVO_SPARSE_NON_UNIT || diag == ORVO_SPARSE_UNIT; }
+
 /// Only the fields that the type reads are looked at.
 constexpr bool is_descriptor(orvo_sparse_descr d) {
-  if (d.type < ORVO_SPARSE_GENERAL || d.type > ORVO_SPARSE_BLOCK_DIAGONAL) return false;
+  if (!is_matrix_type(d.type)) return false;
   if (d.type == ORVO_SPARSE_GENERAL) return true;
-  if (d.diag != ORVO_SPARSE_NON_UNIT && d.diag != ORVO_SPARSE_UNIT) return false;
+  if (!is_diagonal(d.diag)) return false;
   return d.type == ORVO_SPARSE_DIAGONAL || d.type == ORVO_SPARSE_BLOCK_DIAGONAL || is_triangle(d.fill);
 }
 

@@ -9,8 +9,15 @@ bool operands_fit(const handle<I>& a, orvo_sparse_use use, orvo_sparse_dense x, 
   if (use.layout == ORVO_SPARSE_VECTOR) return true;
   const int64_t b = a.plain->block_size;
   const bool plain = use.op == ORVO_SPARSE_PLAIN;
-  return x.columns == y.columns && holds_rows<I>(x, use.layout, (plain ? a.cols : a.rows) * b) &&
-         holds_rows<I>(y, use.layout, (plain ? a.rows : a.cols) * b);
+  const char* reason = nullptr;
+  if (x.columns != y.columns)
+    reason = "x and y differ in columns";
+  else if (!holds_rows<I>(x, use.layout, (plain ? a.cols : a.rows) * b))
+    reason = "columns or ld of x don't fit the matrix and the layout";
+  else if (!holds_rows<I>(y, use.layout, (plain ? a.rows : a.cols) * b))
+    reason = "columns or ld of y don't fit the matrix and the layout";
+  if (reason) refuse({reason});
+  return !reason;
 }
 
 template <class T, class I>

@@ -5,6 +5,7 @@
 
 #include "core/sparse_handle/codes.hpp"
 #include "core/sparse_handle/handle.hpp"
+#include "front/sparse/refusal.hpp"
 #include "orvo/sparse.h"
 
 namespace orvo::handles {
@@ -44,6 +45,7 @@ ORVO_SPARSE_FOR_EACH_TYPE(ORVO_LAYER_ENTRIES)
 /// The status of body(T(), the handle's record) for its value type T. `Handle` is orvo_sparse, const or not.
 template <class Handle, class Body>
 int with_types(Handle* a, Body&& body) {
+  last_refusal = {};
   if (!a) return ORVO_SPARSE_NOT_INITIALIZED;
   const auto with_record = [&](auto& record) {
     return with_value_type(record.value_type, [&](auto zero) -> int { return body(zero, record); });
@@ -68,13 +70,27 @@ constexpr uint32_t simplest(uint32_t op) {
   return !is_complex<T> && op == ORVO_SPARSE_CONJUGATE_TRANSPOSED ? uint32_t{ORVO_SPARSE_TRANSPOSED} : op;
 }
 
+/// Which member makes a use invalid; null if none does. A forgotten one is 0, which is no code.
+constexpr const char* invalid_member(orvo_sparse_use use, bool solve) {
+  orvo_sparse_descr part = use.part;
+  if (solve && part.type == ORVO_SPARSE_GENERAL) part.type = ORVO_SPARSE_TRIANGULAR;  // one triangle is read
+  if (!is_operation(use.op)) return "op must be ORVO_SPARSE_PLAIN, _TRANSPOSED or _CONJUGATE_TRANSPOSED";
+  if (use.layout != ORVO_SPARSE_VECTOR && !is_layout(use.layout))
+    return "layout must be ORVO_SPARSE_VECTOR, _BY_ROWS or _BY_COLUMNS";
+  if (is_descriptor(part)) return nullptr;
+  if (!is_matrix_type(part.type)) return "part.type must be ORVO_SPARSE_GENERAL or another type of matrix";
+  if (!is_diagonal(part.diag)) return "part.diag must be ORVO_SPARSE_NON_UNIT or _UNIT";
+  return "part.fill must be ORVO_SPARSE_LOWER or _UPPER";
+}
+
 /// Whether a use has valid codes and suits the shape of the matrix
 template <class I>
 bool suits(const handle<I>& a, orvo_sparse_use use, bool solve) {
-  orvo_sparse_descr part = use.part;
-  if (solve && part.type == ORVO_SPARSE_GENERAL) part.type = ORVO_SPARSE_TRIANGULAR;  // one triangle is read
-  return is_operation(use.op) && is_descriptor(part) && (use.layout == ORVO_SPARSE_VECTOR || is_layout(use.layout)) &&
-         (a.rows == a.cols || (!solve && use.part.type == ORVO_SPARSE_GENERAL));
+  const char* reason = invalid_member(use, solve);
+  const bool any_shape = !solve && use.part.type == ORVO_SPARSE_GENERAL;
+  if (!reason && a.rows != a.cols && !any_shape) reason = "the matrix isn't square, and this isn't a general product";
+  if (reason) refuse({reason});
+  return !reason;
 }
 
 /// Whether a dense matrix has room for so many rows, and sizes that fit the index type I

@@ -25,7 +25,7 @@ typedef struct {
   uint32_t value_type;         /* ORVO_SPARSE_DOUBLE, _FLOAT, _DOUBLE_COMPLEX or _FLOAT_COMPLEX */
   uint32_t format;             /* ORVO_SPARSE_COO, _CSR, _CSC or _BSR */
   int32_t index_bytes, base;   /* 4 or 8; 0 or 1 */
-  int64_t rows, cols, entries; /* entries: read for coordinates only; 0 goes with null arrays */
+  int64_t rows, cols, entries; /* entries: read for coordinates only */
   int64_t block;               /* BSR: the order of a block, */
   uint32_t block_layout;       /* and whether it lies BY_ROWS or BY_COLUMNS */
   void *start, *end;           /* of each row (CSC: column); a null end means start + 1 */
@@ -54,6 +54,8 @@ ORVO_API int orvo_sparse_wrap(const orvo_sparse_arrays* arrays, orvo_sparse** ma
 ORVO_API int orvo_sparse_look(const orvo_sparse* a, orvo_sparse_arrays* arrays);
 /* Frees all that the library has made for the handle; null does nothing. */
 ORVO_API void orvo_sparse_release(orvo_sparse* a);
+/* Of ORVO_SPARSE_INVALID_VALUE the text names the member, or the row, that the calling thread's last call refused, until
+ * its next one. */
 ORVO_API const char* orvo_sparse_status_text(int status);
 
 /* Hints: many products, or many solves, of this kind will follow. */

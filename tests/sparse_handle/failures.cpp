@@ -12,6 +12,12 @@ using handled = wrapped<T, I>;
 using maker = std::function<int(orvo_sparse**)>;
 constexpr T one = 1;
 
+/// Whether the text of INVALID_VALUE names the culprit
+void expect_named(const char* culprit) {
+  const std::string text = orvo_sparse_status_text(ORVO_SPARSE_INVALID_VALUE);
+  EXPECT_NE(text.find(culprit), std::string::npos) << text;
+}
+
 TEST(Failures, WrapChecksEveryIndex) {
   I start[] = {1, 3, 4}, index[] = {3, 1, 2}, row[] = {1, 1, 2}, falling[] = {1, 4, 3}, low[] = {0, 1, 2};
   T values[3] = {};
@@ -27,26 +33,53 @@ TEST(Failures, WrapChecksEveryIndex) {
     orvo_sparse_release(made);
     return result;
   };
+  struct fault {
+    const char* culprit;
+    std::function<void(orvo_sparse_arrays&)> change;
+  };
   for (const uint32_t format : {ORVO_SPARSE_CSR, ORVO_SPARSE_COO}) {
-    const std::function<void(orvo_sparse_arrays&)> faults[] = {
-        [](auto& a) { a.cols = 2; },
-        [](auto& a) { a.base = 2; },
-        [](auto& a) { a.rows = -1; },
-        [](auto& a) { a.cols = int64_t{1} << 31; },
-        [](auto& a) { a.index_bytes = 2; },
-        [](auto& a) { a.value_type = 4; },
-        [](auto& a) { a.format = 4; },
-        [](auto& a) { a.format = ORVO_SPARSE_BSR; },  // without a block layout
-        [&](auto& a) { a.index = low; },
-        [&](auto& a) { a.start = a.row = low; },
-        [&](auto& a) { a.start = a.row = falling; }};
+    const bool rows = format == ORVO_SPARSE_CSR;
+    const char *const first = rows ? "row 0, " : "entry 0, ", *const second = rows ? "row 1, " : "entry 1, ";
+    const fault faults[] = {{first, [](auto& a) { a.cols = 2; }},
+                            {"base", [](auto& a) { a.base = 2; }},
+                            {"rows", [](auto& a) { a.rows = -1; }},
+                            {"cols", [](auto& a) { a.cols = int64_t{1} << 31; }},
+                            {"index_bytes", [](auto& a) { a.index_bytes = 0; }},
+                            {"value_type", [](auto& a) { a.value_type = 4; }},
+                            {"format", [](auto& a) { a.format = 4; }},
+                            {"block_layout", [](auto& a) { a.format = ORVO_SPARSE_BSR; }},
+                            {first, [&](auto& a) { a.index = low; }},
+                            {first, [&](auto& a) { a.start = a.row = low; }},
+                            {second, [&](auto& a) { a.start = a.row = falling; }}};
     EXPECT_EQ(status(format, [](auto&) {}), ORVO_SPARSE_OK);
-    for (const auto& fault : faults) EXPECT_EQ(status(format, fault), ORVO_SPARSE_INVALID_VALUE) << &fault - faults;
+    for (const fault& f : faults) {
+      EXPECT_EQ(status(format, f.change), ORVO_SPARSE_INVALID_VALUE) << f.culprit;
+      expect_named(f.culprit);
+    }
     EXPECT_EQ(status(format, [](auto& a) { a.values = nullptr; }), ORVO_SPARSE_NOT_INITIALIZED);
-    EXPECT_EQ(status(format, [](auto& a) { a.entries = 0; }),
-              format == ORVO_SPARSE_COO ? ORVO_SPARSE_INVALID_VALUE : 0);
     EXPECT_EQ(status(format, [](auto& a) { a.start = a.row = nullptr; }), ORVO_SPARSE_NOT_INITIALIZED);
+    // No entries: the arrays of an empty std::vector may have an address or none.
+    EXPECT_EQ(status(format, [](auto& a) { a.entries = 0; }), ORVO_SPARSE_OK);
   }
+}
+
+TEST(Failures, TheTextNamesTheMemberOfAUse) {
+  const handled a(solvable<T>(4)), wide(sparse_matrix<T>::random(4, 6));
+  T x[4] = {}, y[4] = {};
+  const auto expect = [&](const char* culprit, const orvo_sparse* m, const orvo_sparse_use& use) {
+    EXPECT_EQ(orvo_sparse_multiply(m, use, &one, {x, 1, 1}, &one, {y, 1, 1}), ORVO_SPARSE_INVALID_VALUE);
+    expect_named(culprit);
+  };
+  expect("op ", a, {0, general, ORVO_SPARSE_VECTOR});
+  expect("part.type", a, on_vector({0, ORVO_SPARSE_LOWER, ORVO_SPARSE_UNIT}));
+  expect("part.fill", a, on_vector({ORVO_SPARSE_SYMMETRIC, 0, ORVO_SPARSE_UNIT}));
+  expect("part.diag", a, on_vector({ORVO_SPARSE_DIAGONAL, 0, 0}));
+  expect("layout", a, {ORVO_SPARSE_PLAIN, general, 1});
+  expect("square", wide, on_vector(lower_triangle));
+  expect("of x", a, {ORVO_SPARSE_PLAIN, general, ORVO_SPARSE_BY_COLUMNS});
+  // The next call begins anew.
+  EXPECT_EQ(orvo_sparse_slice(nullptr, 4), ORVO_SPARSE_NOT_INITIALIZED);
+  expect_named("shapes");
 }
 
 TEST(Failures, CallsWithDenseOperands) {
