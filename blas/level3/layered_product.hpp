@@ -4,6 +4,19 @@
 #include "blas/level3/region.hpp"
 #include "services/split.hpp"
 
+/// Whether each thread of a team had better take a layer of the depth than a part of C: for products with many more
+/// rows in the operands than in the result, as A^T A. Divided by parts of C, the operands are read from memory by
+/// several threads; divided by layers, each is read once, but every thread writes a result of its own. `result` and
+/// `operands` are numbers of elements.
+///   8 threads, doubles, C 1000 x 1000:  depth 20,000 -> yes, 5,000 -> no
+template <class T>
+constexpr bool layers_pay(int64_t team, double result, double operands, int64_t depth) {
+  constexpr int64_t least_depth = 120, most_bytes = 200 << 20, cached_bytes = 20 << 20;
+  const double results = static_cast<double>(team) * result, bytes = results * sizeof(T);
+  const double written_to_memory = bytes <= cached_bytes ? 1 : 2;
+  return depth / team >= least_depth && bytes <= most_bytes && written_to_memory * results <= operands;
+}
+
 /// Layer 0 is computed in C; each other one in a matrix of its own, which is added when all are complete.
 template <class T>
 struct layered_product {

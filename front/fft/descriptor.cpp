@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "front/refusal.hpp"
 #include "orvo/fft_drivers.h"
 
 namespace orvo::fft {
@@ -12,12 +13,16 @@ namespace {
 /// No array has more elements: their bytes, and those of the scratch for them, are far from overflowing.
 constexpr int64_t most_elements = int64_t{1} << 54;
 
+bool check(bool condition, const char* demand) { return refusal<orvo_fft>::check(condition, demand); }
+
 bool is_well_formed(const orvo_fft_problem& p) {
-  if (p.kind < ORVO_FFT_COMPLEX || p.kind > ORVO_FFT_PACKED_ENDS_FIRST) return false;
-  if (p.rank < 1 || p.rank > max_rank || p.count < 1) return false;
+  if (!check(p.kind >= ORVO_FFT_COMPLEX && p.kind <= ORVO_FFT_PACKED_ENDS_FIRST, "the kind is unknown")) return false;
+  if (!check(p.rank >= 1 && p.rank <= max_rank, "the rank must be 1 to 7")) return false;
+  if (!check(p.count >= 1, "the count must be 1 or more")) return false;
   int64_t points = p.count;
   for (int k = 0; k < p.rank; ++k) {
-    if (p.length[k] < 1 || p.length[k] > most_elements / points) return false;
+    if (!check(p.length[k] >= 1, "each length up to the rank must be 1 or more")) return false;
+    if (!check(p.length[k] <= most_elements / points, "there are too many points")) return false;
     points *= p.length[k];
   }
   return true;
@@ -68,9 +73,13 @@ descriptor::~descriptor() {
 orvo_fft_status descriptor::commit(const orvo_fft_problem& p, bool own_threads) {
   if (!is_well_formed(p)) return ORVO_FFT_BAD_ARGUMENT;
   const std::optional<orvo_fft_layout> in = resolve(p, p.in, p.backward), out = resolve(p, p.out, !p.backward);
-  if (!in || !out) return ORVO_FFT_BAD_ARGUMENT;
+  if (!check(in.has_value(), "`in` lacks a stride or the distance, or they reach too far"))
+    return ORVO_FFT_BAD_ARGUMENT;
+  if (!check(out.has_value(), "`out` lacks a stride or the distance, or they reach too far"))
+    return ORVO_FFT_BAD_ARGUMENT;
   const bool equal_layouts = in->distance == out->distance && std::ranges::equal(in->stride, out->stride);
-  if (p.in_place && p.kind != ORVO_FFT_REAL && !equal_layouts) return ORVO_FFT_BAD_ARGUMENT;
+  if (!check(!p.in_place || p.kind == ORVO_FFT_REAL || equal_layouts, "in place, `in` and `out` must be equal"))
+    return ORVO_FFT_BAD_ARGUMENT;
 
   for (int k = 0; k < p.rank; ++k) {
     records_[k].length = p.length[k];

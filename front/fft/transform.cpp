@@ -2,6 +2,7 @@
 #include <memory>
 
 #include "front/fft/descriptor.hpp"
+#include "front/refusal.hpp"
 
 namespace orvo::fft {
 namespace {
@@ -12,7 +13,8 @@ struct local_transform : orvo_fft {
 
   int32_t run(const void* in, void* out) const override {
     const orvo_dft_outer_descriptor* record = committed.record();
-    if ((in == out) != (record->placement == in_place)) return bad_pointer;
+    const bool suits = (in == out) == (record->placement == in_place);
+    if (!refusal<orvo_fft>::check(suits, "the arrays must be one in place, and two otherwise")) return bad_pointer;
     return is_backward ? record->compute_backward(record, in, out) : record->compute_forward(record, in, out);
   }
 };
@@ -21,6 +23,7 @@ struct local_transform : orvo_fft {
 }  // namespace orvo::fft
 
 orvo_fft_status orvo_fft_prepare(const orvo_fft_problem* problem, orvo_fft** fft) {
+  orvo::refusal<orvo_fft>::forget();
   if (fft) *fft = nullptr;
   if (!problem || !fft) return ORVO_FFT_BAD_ARGUMENT;
   std::unique_ptr<orvo::fft::local_transform> transform(new orvo::fft::local_transform);
@@ -32,6 +35,7 @@ orvo_fft_status orvo_fft_prepare(const orvo_fft_problem* problem, orvo_fft** fft
 }
 
 orvo_fft_status orvo_fft_run(const orvo_fft* fft, const void* in, void* out) {
+  orvo::refusal<orvo_fft>::forget();
   if (!fft || !in || !out) return ORVO_FFT_BAD_ARGUMENT;
   return orvo::fft::public_status(fft->run(in, out));
 }
@@ -41,7 +45,7 @@ void orvo_fft_free(orvo_fft* fft) { delete fft; }
 const char* orvo_fft_status_text(orvo_fft_status status) {
   switch (status) {
     case ORVO_FFT_OK: return "done";
-    case ORVO_FFT_BAD_ARGUMENT: return "an argument is missing or out of range";
+    case ORVO_FFT_BAD_ARGUMENT: return orvo::refusal<orvo_fft>::text();
     case ORVO_FFT_NO_MEMORY: return "not enough memory";
     case ORVO_FFT_NOT_INSTALLED: return "liborvo_fftw.so isn't installed";
     case ORVO_FFT_EXCHANGE_FAILED: return "the exchange between the processes failed";

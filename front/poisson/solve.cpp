@@ -6,6 +6,7 @@
 #include "core/poisson/trig.hpp"
 #include "front/allocated.hpp"
 #include "front/poisson/boundaries.hpp"
+#include "front/refusal.hpp"
 #include "orvo/poisson_steps.h"
 
 struct orvo_poisson : orvo::allocated {
@@ -19,22 +20,32 @@ namespace {
 
 // --- what can be solved
 
+bool check(bool condition, const char* demand) { return refusal<orvo_poisson>::check(condition, demand); }
+
 bool is_legal(const orvo_poisson_axis& a, bool transformed) {
   const auto is_plain = [](orvo_poisson_end end) { return end == ORVO_END_VALUE || end == ORVO_END_SLOPE; };
-  if (a.intervals < 2 || !(a.from < a.to)) return false;
-  if (a.low == ORVO_END_PERIODIC) return a.high == a.low && !(transformed && a.intervals % 2 == 1);
-  return is_plain(a.low) && is_plain(a.high);
+  if (!check(a.intervals >= 2, "an axis needs two intervals or more")) return false;
+  if (!check(a.from < a.to, "an axis must lead from a smaller to a larger coordinate")) return false;
+  if (a.low != ORVO_END_PERIODIC)
+    return check(is_plain(a.low) && is_plain(a.high),
+                 "an end has a kind that is unknown or doesn't suit the other end");
+  return check(a.high == a.low, "an axis must be periodic at both ends or at neither") &&
+         check(!transformed || a.intervals % 2 == 0,
+               "a periodic axis that isn't the last needs an even number of intervals");
 }
 
 bool is_legal_sphere(const orvo_poisson_axis& longitude, const orvo_poisson_axis& colatitude) {
   constexpr double pi = std::numbers::pi, slack = 1e-6;  // pi may have been rounded to single precision
   orvo_poisson_axis band = colatitude;
   if (band.low == ORVO_END_POLE && band.high == ORVO_END_POLE) {
-    if (longitude.low != ORVO_END_PERIODIC || band.from > slack || band.to < pi - slack) return false;
+    if (!check(longitude.low == ORVO_END_PERIODIC, "between two poles the longitude must be periodic")) return false;
+    if (!check(band.from <= slack && band.to >= pi - slack, "poles lie at 0 and pi")) return false;
     band.low = band.high = ORVO_END_VALUE;
   }
-  return is_legal(longitude, true) && is_legal(band, false) && band.low == ORVO_END_VALUE &&
-         band.high == ORVO_END_VALUE && band.from >= 0 && band.to <= pi + slack;
+  return is_legal(longitude, true) && is_legal(band, false) &&
+         check(band.low == ORVO_END_VALUE && band.high == ORVO_END_VALUE,
+               "the colatitude ends at two poles or at two given values") &&
+         check(band.from >= 0 && band.to <= pi + slack, "the colatitude lies within 0 and pi");
 }
 
 /// The equations are multiplied and divided by the squares of the steps, in the grid's precision.
@@ -44,12 +55,15 @@ bool step_is_in_range(const orvo_poisson_axis& a, bool single) {
 }
 
 bool is_legal(const orvo_poisson_problem& p) {
-  if ((p.rank != 2 && p.rank != 3) || !(p.q >= 0) || !std::isfinite(p.q)) return false;
-  if (p.sphere && (p.rank != 2 || !is_legal_sphere(p.axis[0], p.axis[1]))) return false;
+  if (!check(p.rank == 2 || p.rank == 3, "the rank must be 2 or 3")) return false;
+  if (!check(p.q >= 0 && std::isfinite(p.q), "q must be 0 or positive, and finite")) return false;
+  if (p.sphere && !(check(p.rank == 2, "a sphere has rank 2") && is_legal_sphere(p.axis[0], p.axis[1]))) return false;
   int64_t room = int64_t{1} << 54;  // points, whose bytes are far from overflowing
   for (int k = 0; k < p.rank; ++k) {
     if (!p.sphere && !is_legal(p.axis[k], k < p.rank - 1)) return false;
-    if (!step_is_in_range(p.axis[k], p.single) || p.axis[k].intervals >= room) return false;
+    if (!check(step_is_in_range(p.axis[k], p.single), "the square of a step is beyond the grid's precision"))
+      return false;
+    if (!check(p.axis[k].intervals < room, "the grid has too many points")) return false;
     room /= p.axis[k].intervals + 1;
   }
   return true;
@@ -139,15 +153,16 @@ class solver : public orvo_poisson {
     return true;
   }
 
-  /// Where nothing is given at the ends of the last axis, a mode rests on q and its eigenvalues alone. They stand
-  /// beside a 2 on the diagonal, and when rounding leaves too little of them the mode comes out wrong without a word.
+  /// A mode rests on q and its eigenvalues along all axes. They stand beside a 2 on the diagonal, and when rounding
+  /// leaves too little of them the mode comes out wrong without a word: by up to 5 per cent at the limit.
   bool loses_a_mode(double q) const {
     constexpr double eps = std::numeric_limits<R>::epsilon(), least = 20 * eps;
     if (shape_.sphere()) return !shape_.has_given_value() && q > 0 && q < eps;
-    const ends last = shape_.pair(shape_.last());
-    if (last != ends::pp && last != ends::nn) return false;
+    const int last = shape_.last();
+    const double along_last = shape_.eigenvalue(last, shape_.pair(last) == ends::dd ? 1 : 0);
     const auto is_lost = [&](int64_t i, int64_t j) {
-      const double size = q + shape_.eigenvalue(0, i) + (shape_.rank() == 3 ? shape_.eigenvalue(1, j) : 0);
+      const double along_y = shape_.rank() == 3 ? shape_.eigenvalue(1, j) : 0;
+      const double size = q + shape_.eigenvalue(0, i) + along_y + along_last;
       return size > 0 && size < least;  // only the constant of a singular problem has 0
     };
     return is_lost(0, 0) || is_lost(0, 1) || is_lost(1, 0) || is_lost(1, 1);  // the smoothest ones
@@ -176,6 +191,7 @@ class solver : public orvo_poisson {
 }  // namespace orvo::poisson
 
 orvo_poisson_status orvo_poisson_prepare(const orvo_poisson_problem* problem, orvo_poisson** solver) {
+  orvo::refusal<orvo_poisson>::forget();
   if (solver) *solver = nullptr;
   if (!problem || !solver || !orvo::poisson::is_legal(*problem)) return ORVO_POISSON_BAD_ARGUMENT;
   std::unique_ptr<orvo_poisson> made;
@@ -190,6 +206,7 @@ orvo_poisson_status orvo_poisson_prepare(const orvo_poisson_problem* problem, or
 }
 
 orvo_poisson_status orvo_poisson_solve(const orvo_poisson* solver, void* grid, const void* const slope[6]) {
+  orvo::refusal<orvo_poisson>::forget();
   return solver && grid ? solver->solve(grid, slope) : ORVO_POISSON_BAD_ARGUMENT;
 }
 
@@ -198,7 +215,7 @@ void orvo_poisson_free(orvo_poisson* solver) { delete solver; }
 const char* orvo_poisson_status_text(orvo_poisson_status status) {
   switch (status) {
     case ORVO_POISSON_OK: return "done";
-    case ORVO_POISSON_BAD_ARGUMENT: return "an argument is missing or out of range";
+    case ORVO_POISSON_BAD_ARGUMENT: return orvo::refusal<orvo_poisson>::text();
     case ORVO_POISSON_NO_MEMORY: return "not enough memory";
     case ORVO_POISSON_NOT_INSTALLED: return "liborvo_fftw.so isn't installed";
     case ORVO_POISSON_FAILED: return "the system is singular in this precision";

@@ -7,8 +7,8 @@
  *
  * Forward is X(k) = sum over j of x(j) exp(-2 pi i j k / n) along every dimension, backward has the other sign, and
  * nothing is normalised. Dimension 0 varies fastest, so a C array x[3][5] has the lengths {5, 3}; it is the one that a
- * real transform halves. Preparing measures nothing, and so costs
- * little time.
+ * real transform halves. Preparing measures nothing, and so costs little time. A transform may keep memory as large as
+ * its data until it is freed.
  *
  * Lines are computed by FFTW, in liborvo_fftw.so. FFTW ends the program when one of its own allocations fails: its
  * tables, and buffers for some lengths. Everything else reports a lack of memory.
@@ -79,6 +79,7 @@ ORVO_API orvo_fft_status orvo_fft_run(const orvo_fft* fft, const void* in, void*
 /* Releases a transform; null is allowed. */
 ORVO_API void orvo_fft_free(orvo_fft* fft);
 
+/* Of BAD_ARGUMENT the text tells what the calling thread's last call asked for, until its next one. */
 ORVO_API const char* orvo_fft_status_text(orvo_fft_status status);
 
 /* Sends block s of `send` to process s and receives block s of `receive` from it, as MPI_Alltoall does; returns 0 on

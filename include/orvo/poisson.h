@@ -3,11 +3,11 @@
  *
  * The solver transforms along all axes but the last (with liborvo_fftw.so: see orvo/fft.h) and solves tridiagonal
  * systems along that. Their diagonals are 2 + (a small number), so single precision loses the smoothest modes: about
- * one per cent at 1000 intervals, and more where the last axis has the finest step. Where that has no given value, a
- * small q is lost in the same way, and the solve fails if a mode could be wrong by more than about 5 per cent. So q
- * must be 0 or at least 2.4e-6 / step^2 in single precision and 4.5e-15 / step^2 in double, the step being that of the
- * last axis; and q + (pi / length)^2 must be as large for any other axis that has slopes at both ends. A periodic one
- * may be twice as long. Where another axis has a given value, q may be smaller.
+ * one per cent at 1000 intervals, and more where the last axis has the finest step. The solve fails if a mode could be
+ * wrong by more than about 5 per cent. So the sum of q and one number for each axis must be 0 or at least
+ * 2.4e-6 / step^2 in single precision and 4.5e-15 / step^2 in double, the step being that of the last axis. An axis
+ * counts (pi / length)^2 with given values at both ends, a quarter of that with one, and 0 without any. If it isn't the
+ * last one, it counts (pi / length)^2 too with two slopes, and four times as much where it is periodic.
  *
  * The squares of the steps must be normal numbers of the grid's precision. On the way the grid holds sums of u / step^2
  * over whole lines, which must not overflow. */
@@ -68,6 +68,7 @@ ORVO_API orvo_poisson_status orvo_poisson_solve(const orvo_poisson* solver, void
 /* Releases a solver; null is allowed. */
 ORVO_API void orvo_poisson_free(orvo_poisson* solver);
 
+/* Of BAD_ARGUMENT the text tells what the calling thread's last call asked for, until its next one. */
 ORVO_API const char* orvo_poisson_status_text(orvo_poisson_status status);
 
 ORVO_END_DECLS

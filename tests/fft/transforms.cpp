@@ -175,6 +175,7 @@ TEST(Front, RefusesBadProblems) {
     problem p = problem_of(ORVO_FFT_COMPLEX, {4, 4}, 2);
     spoil(p);
     EXPECT_EQ(orvo_fft_prepare(&p, &fft), ORVO_FFT_BAD_ARGUMENT) << &spoil - spoilers;
+    EXPECT_STRNE(orvo_fft_status_text(ORVO_FFT_BAD_ARGUMENT), "an argument is missing or out of range");
     EXPECT_EQ(fft, nullptr);
   }
 

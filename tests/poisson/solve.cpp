@@ -247,6 +247,15 @@ TEST(Poisson, FailsWhereThePrecisionLosesQOrAMode) {
         p.axis[long_axis].to = 1;
       }
     }
+  for (const orvo_poisson_end high : {value, slope}) {
+    const orvo_poisson_axis across{4, 0, 1, slope, slope};
+    std::vector<float> grid(5 * 4001);
+    const auto loses = [&](int64_t n) {
+      return solve({true, false, 2, {across, {n, 0, 1, value, high}}, 0}, grid.data()) == ORVO_POISSON_FAILED;
+    };
+    EXPECT_TRUE(loses(4000));  // the longest wave along the last axis would be off by a fifth
+    EXPECT_FALSE(loses(900));
+  }
   const orvo_poisson_axis ring{8, 0, 2 * pi, periodic, periodic}, poles{8, 0, pi, pole, pole};
   EXPECT_TRUE(failed({true, true, 2, {ring, poles}, 1e-7}));
   EXPECT_FALSE(failed({true, true, 2, {ring, poles}, 1e-5}));
@@ -275,6 +284,7 @@ TEST(Poisson, RefusesBadProblems) {
   for (const auto& p : bad) {
     orvo_poisson* solver;
     EXPECT_EQ(orvo_poisson_prepare(&p, &solver), ORVO_POISSON_BAD_ARGUMENT) << &p - bad;
+    EXPECT_STRNE(orvo_poisson_status_text(ORVO_POISSON_BAD_ARGUMENT), "an argument is missing or out of range");
   }
 }
 

@@ -7,6 +7,7 @@
 #include "blas/level3/gemm/gemm_grid.hpp"
 #include "blas/level3/gemm/gemm_nocopy_plan.hpp"
 #include "blas/level3/gemm/gemm_plan.hpp"
+#include "blas/level3/layered_product.hpp"
 #include "blas/level3/offload/gemm_rule.hpp"
 #include "blas/level3/offload/offer.hpp"
 #include "blas/level3/speed.hpp"
@@ -142,12 +143,19 @@ void gemm_omp_driver_v2(const level3_call<T>& call) {
       return omp_driver_nocopy(call);
 
   const auto* const kernel = call.info.cpu_code == cpu_avx512 ? orvo::choose_gemm_kernel<T>() : nullptr;
+  const double result = static_cast<double>(whole.m) * whole.n,
+               operands = static_cast<double>(whole.m + whole.n) * whole.k;
 
   run_level3(call.info.num_threads, call, [&](level3_call<T>& own) {
     if (own.info.num_threads == 1) return own.run_alone();
     gemm_shape shape = whole;
     shape.thin = gemm_takes_nocopy(cpu_avx2, own.info.num_threads, own.a, own.b, own.c);
     gemm_partition<T>(shape, machine, own.info);
+    if (kernel && layers_pay<T>(own.info.num_threads, result, operands, whole.k)) {
+      own.info.split_kind = split_depth;
+      own.info.grid_rows = own.info.grid_cols = 1;
+      own.info.grid_depth = own.info.num_threads;
+    }
     own.choose_kernels();
     const auto compute = compute_mode_of<T>(own.info);
     if (!compute && kernel && whole.k > 0) return omp_parallel_grid(own, *kernel);

@@ -2,12 +2,14 @@
 #include "blas/level3/rank_k/rank_k.hpp"
 
 #include "blas/level3/drivers_v1.hpp"
+#include "blas/level3/layered_product.hpp"
 #include "blas/level3/level3.hpp"
 #include "blas/level3/rank_k/rank_k_plan.hpp"
 #include "blas/level3/speed.hpp"
 #include "core/blas/gemm/gemmt.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/refused.hpp"
+#include "core/serv/processor_codes.hpp"
 #include "orvo/blas.h"
 #include "orvo/serv.h"
 
@@ -34,10 +36,14 @@ void update_triangle(blas_op op, char uplo, char transa, char transb, int64_t n,
   const level3_call<T> whole({op, nullptr, &uplo, nullptr, &transa, &transb, alpha, beta},
                              orvo_blas_describe(a, n, k, lda, transa), orvo_blas_describe(b, k, n, ldb, transb),
                              orvo_blas_describe_plain(c, n, n, ldc, kind_n | orvo_blas_triangle_kind(uplo)), budget);
+  const bool own_kernel = whole.info.cpu_code == cpu_avx512 && orvo::choose_gemm_kernel<T>();
+  const double result = 0.5 * static_cast<double>(n) * n,
+               operands = (two_products ? 2.0 : 1.0) * static_cast<double>(n) * k;
   run_level3(threads, whole, [&](level3_call<T>& own) {
     orvo_blas_thread_info& info = own.info;
     if (info.num_threads == 1) return call(sequential);
     rank_k_partition<T>(op, n, k, info);
+    if (own_kernel && layers_pay<T>(info.num_threads, result, operands, k)) info.split_kind = split_depth;
     own.choose_kernels();
     if (info.thread_id >= info.num_threads) return;
     if (info.split_kind == split_depth) return rank_k_split_k(own);
