@@ -12,19 +12,27 @@
 
 namespace orvo::level2 {
 
-/// Threads for a call that reads, or changes, so many elements of a matrix; 1 on processors that the drivers are not
-/// tuned for.
+/// Threads for a call that reads, or changes, so many elements of a matrix, when one thread passes so many bytes a
+/// microsecond; 1 on processors that the drivers are not tuned for.
 template <class T>
-int64_t level2_budget(int64_t elements) {
-  constexpr double bytes_a_microsecond = 70000;  // of one thread, from its cache
-  if (orvo_serv_cpu_detect() < cpu_ssse3 || !orvo_serv_tavrin_cpu()) return 1;
-  return thread_budget(ORVO_DOMAIN_BLAS, static_cast<double>(elements) * sizeof(T) / bytes_a_microsecond);
+int64_t level2_budget(int64_t elements, double speed) {
+  const double microseconds = static_cast<double>(elements) * sizeof(T) / speed;
+  if (!worth_a_team(microseconds) || orvo_serv_cpu_detect() < cpu_ssse3 || !orvo_serv_tavrin_cpu()) return 1;
+  return thread_budget(ORVO_DOMAIN_BLAS, microseconds);
 }
 
 /// The same for operations that also keep to one thread while the results of an older instruction set are asked for.
 template <class T>
-int64_t reproducible_thread_budget(int64_t elements) {
-  return reproduces_before_avx() ? 1 : level2_budget<T>(elements);
+int64_t reproducible_thread_budget(int64_t elements, double speed) {
+  const int64_t budget = level2_budget<T>(elements, speed);
+  return budget > 1 && reproduces_before_avx() ? 1 : budget;
+}
+
+/// How many elements of its first cache line precede a vector that the threads divide. In the reproducibility modes no
+/// address may decide who computes what.
+template <class T>
+int64_t elements_before(const T* y) {
+  return must_reproduce() ? 0 : reinterpret_cast<uintptr_t>(y) % 64 / sizeof(T);
 }
 
 /// Whether a call may be divided. One with a refused argument goes to the sequential kernel whole

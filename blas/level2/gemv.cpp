@@ -59,22 +59,23 @@ void orvo_blas_gemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64
                     T beta, T* y, int64_t incy) {
   if (m < 1 || n < 1) return;
   const gemv_call<T> call{trans, m, n, alpha, a, lda, x, incx, beta, y, incy};
-  if (std::max(m, n) < gemv_limits_of<T>.sequential || !is_trans(trans) || !sound(m, lda, incx, incy))
-    return call.whole();
-  const int64_t budget = level2_budget<T>(m * n);
+  if (!is_trans(trans) || !sound(m, lda, incx, incy)) return call.whole();
+  const int64_t budget = level2_budget<T>(m * n, speed_alone::gemv);
   if (budget == 1) return call.whole();
-  const int64_t threads = gemv_threads<T>(call.transposed(), call.length_x(), call.length_y(), budget,
+  const int32_t processor = orvo_serv_cpu_detect();
+  const int64_t threads = gemv_threads<T>(processor, call.transposed(), call.length_x(), call.length_y(), budget,
                                           budget > 12 && orvo_serv_get_dynamic() == 1);
   if (threads == 1) return call.whole();
 
-  if (gemv_divides_x<T>(call.length_x(), call.length_y())) {
+  if (gemv_divides_x<T>(processor, call.transposed(), call.length_x(), call.length_y(), budget)) {
     const auto part = [&](int64_t p, int64_t parts, T* target) {
       call.part_of_x(split_remainder_first(call.length_x(), parts, p), target);
     };
     return sum_partial_vectors(threads, m * n, call.length_y(), beta, y, incy, part, [&] { call.whole(); });
   }
-  const auto block = [&](int64_t t, int64_t team) {
-    return split_granules(call.length_y(), call.transposed() ? 1 : 8, team, t);
+  const int64_t before = elements_before(y);
+  const auto block = [&](int64_t part, int64_t parts) {
+    return gemv_part<T>(processor, call.transposed(), call.length_y(), before, parts, part);
   };
   run_helping_team(
       threads, m * n, block, [&](range rows) { call.part_of_y(rows); }, [&] { call.whole(); });

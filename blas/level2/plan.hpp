@@ -1,11 +1,31 @@
 // How many threads a matrix-vector operation deserves and how its matrix is divided among them: pure functions of the
-// sizes.
+// sizes and of the processor's code. The newest processors have rules of their own, the others those that were measured
+// on them.
 #pragma once
 
+#include "core/serv/processor_codes.hpp"
 #include "core/types.hpp"
 #include "services/split.hpp"
 
 namespace orvo::level2 {
+
+/// Bytes of the matrix that one thread passes in a microsecond, while they are in its cache
+struct speed_alone {
+  static constexpr double gemv = 88000, ger = 65000, symv = 88000, syr = 60000, syr2 = 32000, trmv = 60000;
+};
+
+/// A part of a vector that one thread writes, its borders moved to the nearest cache lines: threads that write to one
+/// line hold each other up. `before` elements of the first line precede the vector of n elements.
+///                                                              100 doubles over 3, 2 before -> 30 40 30
+template <class T>
+constexpr range on_cache_lines(range part, int64_t n, int64_t before) {
+  constexpr int64_t line = 64 / sizeof(T);
+  const auto nearest = [=](int64_t i) {
+    if (i == 0 || i == n) return i;
+    return std::clamp<int64_t>((i + before + line / 2) / line * line - before, 0, n);
+  };
+  return {nearest(part.first), nearest(part.last)};
+}
 
 struct gemv_limits {
   int64_t sequential;               // both sides below this: one thread
@@ -29,15 +49,24 @@ inline constexpr gemv_limits gemv_limits_of<std::complex<double>>{64,          5
 
 /// Whether the threads of a product divide x, each with a y of its own, because y is too short to divide.
 template <class T>
-constexpr bool gemv_divides_x(int64_t length_x, int64_t length_y) {
+constexpr bool gemv_divides_x(int32_t processor, bool transposed, int64_t length_x, int64_t length_y, int64_t budget) {
+  if (processor == cpu_avx512) {
+    // The kernel for complex types reads whole columns faster than a few of their rows.
+    if (is_complex<T> && !transposed && length_x >= 48 * budget) return true;
+    const int64_t least = transposed ? 4 : 2 * 64 / sizeof(T);  // elements of y a thread: columns of A, or cache lines
+    return length_y < least * budget && length_x >= 2 * length_y;
+  }
   return length_x >= gemv_limits_of<T>.long_side && length_y <= gemv_limits_of<T>.short_side;
 }
 
 /// Threads for y = op(A) x within a budget of at least 2; 1: not worth a team.
 template <class T>
-constexpr int64_t gemv_threads(bool transposed, int64_t length_x, int64_t length_y, int64_t budget, bool dynamic) {
+constexpr int64_t gemv_threads(int32_t processor, bool transposed, int64_t length_x, int64_t length_y, int64_t budget,
+                               bool dynamic) {
+  if (processor == cpu_avx512) return budget;
   constexpr gemv_limits limits = gemv_limits_of<T>;
-  if (gemv_divides_x<T>(length_x, length_y)) return budget;
+  if (std::max(length_x, length_y) < limits.sequential) return 1;
+  if (gemv_divides_x<T>(processor, transposed, length_x, length_y, budget)) return budget;
   int64_t part = length_y / budget;
   if (budget > 12) {
     if (part * length_x >= limits.team_work) return budget;
@@ -53,9 +82,35 @@ constexpr int64_t gemv_threads(bool transposed, int64_t length_x, int64_t length
   return part * length_x >= least ? budget : 1;
 }
 
+/// The elements of y for member t of a team of p
+template <class T>
+constexpr range gemv_part(int32_t processor, bool transposed, int64_t length_y, int64_t before, int64_t p, int64_t t) {
+  if (processor != cpu_avx512) return split_granules(length_y, transposed ? 1 : 8, p, t);
+  const range part = split_even(length_y, p, t);
+  return transposed ? part : on_cache_lines<T>(part, length_y, before);
+}
+
 /// Threads for an operation that gives each thread whole columns, at least 32
 constexpr int64_t column_threads(int64_t n, int64_t budget) {
   return n <= 32 * budget ? std::max<int64_t>(1, n / 32) : budget;
+}
+
+struct matrix_part {
+  range rows, columns;
+  constexpr bool empty() const { return rows.empty() || columns.empty(); }
+};
+
+/// Threads for an update of a matrix by a column and a row
+constexpr int64_t ger_threads(int32_t processor, int64_t n, int64_t budget) {
+  if (processor == cpu_avx512) return budget;
+  return n < 128 ? 1 : column_threads(n, budget);
+}
+/// What member t of a team of p updates: columns, or rows where there are few columns
+template <class T>
+constexpr matrix_part ger_part(int32_t processor, int64_t m, int64_t n, int64_t before, int64_t p, int64_t t) {
+  if (processor != cpu_avx512) return {{0, m}, split_ceil(n, p, t)};
+  if (n < 32) return {on_cache_lines<T>(split_even(m, p, t), m, before), {0, n}};
+  return {{0, m}, split_even(n, p, t)};
 }
 
 /// The least order of a symmetric or triangular matrix that is worth a team, and the entries a thread that a team of
@@ -74,6 +129,17 @@ inline constexpr triangle_limits triangle_limits_of<std::complex<float>>{0, 0, 1
 template <>
 inline constexpr triangle_limits triangle_limits_of<std::complex<double>>{0, 0, 96, 6};
 
+template <class T>
+constexpr int64_t syr_threads(int32_t processor, int64_t n, int64_t budget) {
+  return processor == cpu_avx512 || n >= triangle_limits_of<T>.syr ? budget : 1;
+}
+template <class T>
+constexpr int64_t trmv_threads(int32_t processor, int64_t n, int64_t budget) {
+  constexpr triangle_limits limits = triangle_limits_of<T>;
+  if (processor == cpu_avx512) return budget;
+  return n < limits.trmv || (budget > 8 && n <= limits.trmv_part * budget) ? 1 : budget;
+}
+
 /// Lines of a triangle for the members of a team, `growing` when the last one is the longest. Half of the team takes
 /// the long lines; it gets a third of a large triangle's and half of a small one's. Each thread has whole eights, the
 /// first of a half up to eight more:                                1500 over 4 -> growing 504 496 256 244
@@ -82,6 +148,18 @@ constexpr range split_two_groups(bool growing, int64_t n, int64_t p, int64_t t) 
   const int64_t share = (n <= 1024 ? n / 2 : growing ? 2 * n / 3 : n / 3) / 8 * 8;
   if (t < half) return split_granules(share, 8, half, t);
   return split_granules(n - share, 8, p - half, t - half).moved_by(share);
+}
+
+/// Columns of a symmetric matrix that member t of a team of p updates
+inline range syr_part(int32_t processor, bool growing, int64_t n, int64_t p, int64_t t) {
+  return processor == cpu_avx512 ? split_triangle(growing, n, p, t) : split_two_groups(growing, n, p, t);
+}
+
+/// Elements of x = op(A) x that it computes
+template <class T>
+range trmv_part(int32_t processor, bool growing, int64_t n, int64_t before, int64_t p, int64_t t) {
+  if (processor != cpu_avx512) return split_two_groups(growing, n, p, t);
+  return on_cache_lines<T>(split_triangle(growing, n, p, t), n, before);
 }
 
 }  // namespace orvo::level2

@@ -8,19 +8,24 @@
 using namespace orvo;
 using namespace orvo::level2;
 
-/// Runs columns(range) on the threads of a team, or whole().
+/// Runs columns(range) on the threads of a team, or whole(), whose speed it is.
 template <class T, class Columns, class Whole>
-static void divide_columns(char uplo, int64_t n, bool divisible, Columns&& columns, Whole&& whole) {
+static void divide_columns(char uplo, int64_t n, bool divisible, double speed, Columns&& columns, Whole&& whole) {
   if (n < 1) return;
-  if (n < triangle_limits_of<T>.syr || !is_uplo(uplo) || !divisible) return whole();
-  const auto block = [&](int64_t t, int64_t team) { return split_two_groups(upper(uplo) == 'U', n, team, t); };
-  run_helping_team(reproducible_thread_budget<T>(n * n / 2), n * n / 2, block, columns, whole);
+  const int64_t elements = n * (n + 1) / 2;
+  const int64_t budget = is_uplo(uplo) && divisible ? reproducible_thread_budget<T>(elements, speed) : 1;
+  if (budget == 1) return whole();
+  const int32_t processor = orvo_serv_cpu_detect();
+  const auto block = [&](int64_t part, int64_t parts) {
+    return syr_part(processor, upper(uplo) == 'U', n, parts, part);
+  };
+  run_helping_team(syr_threads<T>(processor, n, budget), elements, block, columns, whole);
 }
 
 template <class T>
 static void orvo_blas_syr(char uplo, int64_t n, T alpha, const T* x, int64_t incx, T* a, int64_t lda) {
   divide_columns<T>(
-      uplo, n, alpha != T(0) && sound(n, lda, incx),
+      uplo, n, alpha != T(0) && sound(n, lda, incx), speed_alone::syr,
       [&](range columns) { orvo_blas_xsyr_in_thread(uplo, n, columns, alpha, x, incx, a, lda); },
       [&] { orvo_blas_xsyr(uplo, n, alpha, x, incx, a, lda); });
 }
@@ -29,7 +34,7 @@ template <class T>
 static void orvo_blas_syr2(char uplo, int64_t n, T alpha, const T* x, int64_t incx, const T* y, int64_t incy, T* a,
                            int64_t lda) {
   divide_columns<T>(
-      uplo, n, alpha != T(0) && sound(n, lda, incx, incy),
+      uplo, n, alpha != T(0) && sound(n, lda, incx, incy), speed_alone::syr2,
       [&](range columns) { orvo_blas_xsyr2_in_thread(uplo, n, columns, alpha, x, incx, y, incy, a, lda); },
       [&] { orvo_blas_xsyr2(uplo, n, alpha, x, incx, y, incy, a, lda); });
 }

@@ -14,22 +14,27 @@ template <class T>
 static void orvo_blas_trmv(char uplo, char trans, char diag, int64_t n, const T* a, int64_t lda, T* x, int64_t incx) {
   if (n < 1) return;
   const auto whole = [&] { orvo_blas_xtrmv(uplo, trans, diag, n, a, lda, x, incx); };
-  constexpr triangle_limits limits = triangle_limits_of<T>;
   const bool known = is_uplo(uplo) && is_trans(trans) && (upper(diag) == 'U' || upper(diag) == 'N');
-  if (n < limits.trmv || !known || !sound(n, lda, incx)) return whole();
-  const int64_t threads = reproducible_thread_budget<T>(n * n / 2);
-  if (threads == 1 || (threads > 8 && n <= limits.trmv_part * threads)) return whole();
+  const int64_t elements = n * (n + 1) / 2;
+  const int64_t budget = known && sound(n, lda, incx) ? reproducible_thread_budget<T>(elements, speed_alone::trmv) : 1;
+  if (budget == 1) return whole();
+  const int32_t processor = orvo_serv_cpu_detect();
+  const int64_t threads = trmv_threads<T>(processor, n, budget);
+  if (threads == 1) return whole();
 
   const work_buffer<T> copy(n);
   constexpr char routine[] = {upper(scalar_traits<T>::letter), 'T', 'R', 'M', 'V', '\0'};
   if (orvo_serv_check_ptr_and_warn(copy.data(), routine)) return whole();
   orvo_blas_xcopy(n, x, incx, copy.data(), 1);
   const bool growing = (upper(uplo) == 'U') != (upper(trans) == 'N');  // the rows of op(A)
-  const auto block = [&](int64_t t, int64_t team) { return split_two_groups(growing, n, team, t); };
+  const int64_t before = elements_before(x);
+  const auto block = [&](int64_t part, int64_t parts) {
+    return trmv_part<T>(processor, growing, n, before, parts, part);
+  };
   const auto work = [&](range rows) {
     orvo_blas_xtrmv_in_thread(uplo, trans, diag, n, rows, a, lda, copy.data(), x, incx);
   };
-  run_helping_team(threads, n * n / 2, block, work, whole);
+  run_helping_team(threads, elements, block, work, whole);
 }
 
 #define EXPORT_TRMV(p, T)                                                                                       \

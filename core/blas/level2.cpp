@@ -31,8 +31,12 @@ static void add_columns(int64_t m, const T* factor, const T* a, int64_t lda, int
   }
 }
 
-/// Whether A is some rows of a larger matrix. The processor doesn't foresee the jump from one column to the next.
-static bool is_slab(int64_t m, int64_t lda) { return m >= 8 && lda >= 2 * m; }
+/// Whether A is some rows of a larger matrix of real numbers. The processor doesn't foresee the jump from one column to
+/// the next.
+template <class T>
+static constexpr bool is_slab(int64_t m, int64_t lda) {
+  return !is_complex<T> && m >= 8 && lda >= 2 * m;
+}
 
 /// y = alpha A x + beta y, y contiguous
 template <class T>
@@ -99,7 +103,7 @@ ORVO_FOR_EACH_COMPLEX(WRAP_GEMV)
 template <class T>
 void orvo_blas_xgemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx,
                      T beta, T* y, int64_t incy) {
-  if (is_slab(m, lda) && incy == 1 && is_plain_product(trans, m, n, alpha, lda, incx, incy))
+  if (is_slab<T>(m, lda) && incy == 1 && is_plain_product(trans, m, n, alpha, lda, incx, incy))
     return multiply_slab(m, n, alpha, a, lda, x, incx, beta, y);
   const char letter = known_trans(trans);
   blas_routines<T>::gemv(&letter, &m, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);

@@ -124,12 +124,12 @@ void orvo_blas_xsyr2_in_thread(char uplo, int64_t n, range columns, T alpha, con
   }
 }
 
+/// Some rows of x = op(A) c: the triangle on the diagonal, then the rectangle beside, above or below it
 template <class T>
-void orvo_blas_xtrmv_in_thread(char uplo, char trans, char diag, int64_t n, range rows, const T* a, int64_t lda,
-                               const T* c, T* x, int64_t incx) {
+static void multiply_rows(char uplo, char trans, char diag, int64_t n, range rows, const T* a, int64_t lda, const T* c,
+                          T* x, int64_t incx) {
   const int64_t s = rows.first, length = rows.size();
   T* own = orvo_blas_l1_part_base(x, s, length, n, incx);
-  // the triangle on the diagonal, then the rectangle beside, above or below it
   orvo_blas_xcopy(length, c + s, 1, own, incx);
   orvo_blas_xtrmv(uplo, trans, diag, length, a + s + s * lda, lda, own, incx);
   const bool plain = upper(trans) == 'N';
@@ -140,6 +140,14 @@ void orvo_blas_xtrmv_in_thread(char uplo, char trans, char diag, int64_t n, rang
   else
     orvo_blas_xgemv(trans, rest.size(), length, T(1), a + rest.first + s * lda, lda, c + rest.first, 1, T(1), own,
                     incx);
+}
+
+template <class T>
+void orvo_blas_xtrmv_in_thread(char uplo, char trans, char diag, int64_t n, range rows, const T* a, int64_t lda,
+                               const T* c, T* x, int64_t incx) {
+  // The product by rows is faster with a rectangle than with a triangle.
+  const int64_t height = upper(trans) == 'N' ? 32 : 0;
+  in_blocks(rows, height, [&](range block) { multiply_rows(uplo, trans, diag, n, block, a, lda, c, x, incx); });
 }
 
 #define INSTANTIATE(p, T)                                                                                              \

@@ -41,8 +41,11 @@ TYPED_TEST_SUITE(gemv, precisions);
 
 TYPED_TEST(gemv, any_shape_letter_factor_and_increment) {
   using T = TypeParam;
-  for (const int threads : {1, 3, 8, 17}) {
+  with_core core;
+  for (const auto& [threads, processor] :
+       {std::pair{1, cpu_avx512}, {3, cpu_avx512}, {8, cpu_avx512}, {17, cpu_avx512}, {3, cpu_avx2}, {17, cpu_avx2}}) {
     SCOPED_TRACE(threads);
+    core->cpu_code = processor;
     const with_threads team(threads);
     for (const char trans : {'N', 'T', 'C'}) {
       // one element, small, both sides divided, by quarters, y in one part of all, x divided
@@ -102,13 +105,30 @@ TYPED_TEST(gemv, refused_arguments_touch_nothing) {
 TEST(gemv_plan, thread_counts) {
   using level2::gemv_threads;
   const auto plain = [](int64_t m, int64_t n, int64_t budget) {
-    return gemv_threads<double>(false, n, m, budget, true);
+    return gemv_threads<double>(cpu_avx2, false, n, m, budget, true);
   };
   EXPECT_EQ(plain(1000, 1000, 4), 4);
   EXPECT_EQ(plain(20, 191, 2), 1);  // 8 rows a thread: worth it from 1536 elements on
   EXPECT_EQ(plain(20, 192, 2), 2);
-  EXPECT_EQ(gemv_threads<float>(false, 192, 20, 2, true), 1);
+  EXPECT_EQ(gemv_threads<float>(cpu_avx2, false, 192, 20, 2, true), 1);
   EXPECT_EQ(plain(10, 10000, 4), 4);  // x is divided
-  EXPECT_EQ(gemv_threads<double>(true, 100, 100, 16, true), 3);
-  EXPECT_EQ(gemv_threads<double>(true, 100, 100, 16, false), 1);
+  EXPECT_EQ(gemv_threads<double>(cpu_avx2, true, 100, 100, 16, true), 3);
+  EXPECT_EQ(gemv_threads<double>(cpu_avx2, true, 100, 100, 16, false), 1);
+}
+
+TEST(gemv_plan, newest_processors_divide_y_on_its_cache_lines_or_x) {
+  using level2::gemv_part;
+  const int64_t first[] = {0, 166, 334}, last[] = {166, 334, 500};  // y begins with the third double of a line
+  for (int t = 0; t < 3; ++t) EXPECT_EQ(gemv_part<double>(cpu_avx512, false, 500, 2, 3, t), (range{first[t], last[t]}));
+  EXPECT_EQ(gemv_part<double>(cpu_avx512, false, 3, 2, 8, 7), (range{3, 3}));
+  EXPECT_EQ(gemv_part<double>(cpu_avx512, true, 500, 2, 3, 1), (range{166, 333}));
+
+  const auto divides_x = [](bool transposed, int64_t length_x, int64_t length_y) {
+    return level2::gemv_divides_x<double>(cpu_avx512, transposed, length_x, length_y, 8);
+  };
+  EXPECT_TRUE(divides_x(false, 5000, 100));
+  EXPECT_FALSE(divides_x(false, 5000, 128));
+  EXPECT_FALSE(divides_x(true, 5000, 100));
+  EXPECT_TRUE(divides_x(true, 5000, 31));
+  EXPECT_FALSE(divides_x(true, 60, 31));
 }

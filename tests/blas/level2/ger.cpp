@@ -15,7 +15,7 @@ TYPED_TEST(ger, product_of_depth_one_with_any_letters_and_factors) {
   using T = TypeParam;
   for (const int threads : {1, 3, 8}) {
     const with_threads team(threads);
-    for (const auto& [m, n] : {std::pair{1, 130}, {600, 37}, {37, 1000}})
+    for (const auto& [m, n] : {std::pair{1, 130}, {600, 37}, {37, 1000}, {1003, 5}})
       for (const char transa : {'N', 't', 'C'})
         for (const char transb : {'N', 'T', 'c'})
           for (const auto& [alpha, beta] : {std::pair{T(2), T(0)}, {T(1), T(1)}, {T(0), T(-0.5)}}) {
@@ -43,8 +43,10 @@ template <class T>
 static void check_update(void (*update)(const int64_t*, const int64_t*, const T*, const T*, const int64_t*, const T*,
                                         const int64_t*, T*, const int64_t*),
                          bool conjugated) {
-  for (const int threads : {1, 3, 8})
-    for (const int64_t n : {127, 130, 1000}) {
+  with_core core;
+  for (const auto& [threads, processor] : {std::pair{1, cpu_avx512}, {3, cpu_avx512}, {8, cpu_avx512}, {8, cpu_avx2}})
+    for (const int64_t n : {20, 130, 1000}) {
+      core->cpu_code = processor;
       const with_threads team(threads);
       const int64_t m = 70;
       const T alpha(1.5);
@@ -70,14 +72,16 @@ TEST(ger_entries, real_and_complex) {
 TEST(level2_budget, processors_and_modes_that_keep_to_one_thread) {
   const with_threads team(4);
   with_core core;
-  EXPECT_EQ(level2::reproducible_thread_budget(), 4);
+  const auto any = [] { return level2::level2_budget<double>(1, 1); };
+  const auto reproducible = [] { return level2::reproducible_thread_budget<double>(1, 1); };
+  EXPECT_EQ(reproducible(), 4);
   core->cbwr = 4;
-  EXPECT_EQ(level2::reproducible_thread_budget(), 1);
-  EXPECT_EQ(level2::level2_budget(), 4);
+  EXPECT_EQ(reproducible(), 1);
+  EXPECT_EQ(any(), 4);
   core->cbwr = 2;
-  EXPECT_EQ(level2::reproducible_thread_budget(), 4);
+  EXPECT_EQ(reproducible(), 4);
   core->cbwr_branch = 5;
-  EXPECT_EQ(level2::reproducible_thread_budget(), 1);
+  EXPECT_EQ(reproducible(), 1);
   core->cpu_code = 1;
-  EXPECT_EQ(level2::level2_budget(), 1);
+  EXPECT_EQ(any(), 1);
 }

@@ -32,7 +32,7 @@ static void check(char uplo, int64_t n, T alpha, T beta, int64_t incx, int64_t i
   }
   call(uplo, n, alpha, a.ptr(), a.ld, x.ptr(), incx, beta, y.ptr(), incy);
   EXPECT_TRUE(near(y, wanted, 32)) << uplo << " " << n << ", alpha " << alpha << ", beta " << beta << ", increments "
-                                  << incx << " " << incy;
+                                   << incx << " " << incy;
 }
 
 template <class T>

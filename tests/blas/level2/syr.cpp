@@ -29,10 +29,12 @@ static void check(Syr* syr, Syr2* syr2, char uplo, int64_t n, int64_t incx, int6
 }
 
 TEST(syr, any_triangle_increment_and_team) {
-  for (const int threads : {1, 3, 8})
+  with_core core;
+  for (const auto& [threads, processor] : {std::pair{1, cpu_avx512}, {3, cpu_avx512}, {8, cpu_avx512}, {3, cpu_avx2}})
     for (const char uplo : {'u', 'L'})
       for (const auto& [n, incx, incy] : {std::tuple{40, 1, 1}, {1500, 1, 1}, {1507, -2, 3}}) {
         SCOPED_TRACE(threads);
+        core->cpu_code = processor;
         const with_threads team(threads);
         check<float>(orvo_blas_ssyr, orvo_blas_ssyr2, uplo, n, incx, incy);
         check<double>(orvo_blas_dsyr, orvo_blas_dsyr2, uplo, n, incx, incy);

@@ -1,4 +1,5 @@
 #include "core/blas/level2.hpp"
+#include "core/serv/processor_codes.hpp"
 #include "orvo/blas.h"
 #include "tests/support/settings.hpp"
 #include "tests/support/vector.hpp"
@@ -53,9 +54,12 @@ class triangular_vector : public ::testing::Test {};
 TYPED_TEST_SUITE(triangular_vector, precisions);
 
 TYPED_TEST(triangular_vector, any_shape_increment_and_team) {
+  with_core core;
   check<TypeParam>(1, 1, {3});
   check<TypeParam>(200, -2, {1, 3, 8});
   check<TypeParam>(1030, 1, {1, 3, 8, 17});
+  core->cpu_code = cpu_avx2;
+  check<TypeParam>(1030, 1, {3, 17});
 }
 
 TYPED_TEST(triangular_vector, without_work_memory) {
