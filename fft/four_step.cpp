@@ -8,6 +8,7 @@
 #include "core/transpose/omatcopy2.hpp"
 #include "fft/call.hpp"
 #include "orvo/trans.h"
+#include "services/shared_pieces.hpp"
 
 namespace orvo::fft {
 namespace {
@@ -49,6 +50,7 @@ struct four_step_args {
   R scale;
   lines<R> columns_from, columns_to, rows_from, rows_to;
   team_status<int32_t> status;
+  shared_pieces columns, rows;
 };
 
 template <class R>
@@ -56,20 +58,21 @@ int64_t step1234(int64_t thread, int64_t team, void* context) {
   constexpr int64_t granule = 128 / sizeof(std::complex<R>);
   auto& args = *static_cast<four_step_args<R>*>(context);
   const four_step_plan& plan = args.plan;
-  const auto half = [&](int64_t count, const orvo_dft_descriptor& step, auto&& kernel) {
-    const range share = split_granules(count, granule, team, thread);
-    if (share.empty() || args.status.get() != success) return;
+  // Lines that share cache lines stay together; long transforms go in larger pieces, which are gathered faster.
+  const auto half = [&](int64_t count, shared_pieces& pieces, const orvo_dft_descriptor& step, auto&& kernel) {
     const thread_scratch scratch(step.compute_work_size);
-    if (scratch)
-      kernel(share, scratch.data());
-    else
-      args.status.fail(no_memory);
+    if (!scratch) return args.status.fail(no_memory);
+    constexpr int64_t pieces_a_thread = 4;
+    const int64_t length = round_up(ceil_div(count, pieces_a_thread * team), granule);
+    pieces.work_off(ceil_div(count, length), thread, team, [&](int64_t piece) {
+      if (args.status.get() == success) kernel(nth_block(count, length, piece), scratch.data());
+    });
   };
-  half(plan.n2, *plan.first_step, [&](range columns, void* scratch) {
+  half(plan.n2, args.columns, *plan.first_step, [&](range columns, void* scratch) {
     four_step_columns(plan, args.way, args.columns_from, args.columns_to, columns, scratch);
   });
   team_barrier(team);
-  half(plan.n1, *plan.second_step, [&](range rows, void* scratch) {
+  half(plan.n1, args.rows, *plan.second_step, [&](range rows, void* scratch) {
     four_step_rows(plan, args.way, args.rows_from, args.rows_to, rows, args.scale, scratch);
   });
   return args.status.get();
@@ -92,7 +95,8 @@ int32_t via_2d(const orvo_dft_descriptor& node, direction way, const void* in, v
 
   // Without a matrix column j becomes row j of the output, whose columns are then transformed where they lie.
   const lines<R> result = lines_of(y, n1, 1);
-  four_step_args<R> args{plan, way, scale_of<R>(node, way), lines_of(x, n2, 1), lines_of(y, 1, n1), result, result, {}};
+  four_step_args<R> args{plan, way, scale_of<R>(node, way), lines_of(x, n2, 1), lines_of(y, 1, n1), result, result, {},
+                         {},   {}};
   const work_matrix<T> matrix(plan);
   if (plan.mode == four_step_plan::through_matrix) {
     if (!matrix.data()) return no_memory;

@@ -105,12 +105,17 @@ status commit(node& first) {
   return success;
 }
 
-/// The drivers have no rule on size: the limit keeps small transforms on few threads.
+/// The drivers have no rule on size: the limit keeps small transforms on few threads. One complex line takes all
+/// threads or one: it is worth all of them early, and a smaller team would make the runtime end threads and start them
+/// again.
 void limit_threads(node* first) {
   double points = static_cast<double>(first->transform_counts->number_of_transforms);
   for (int k = 0; k < first->rank; ++k) points *= static_cast<double>(first->length_table[k].length);
   const auto budget = first->thread_callbacks->get_max_threads;
-  const double worthwhile = points / static_cast<double>(seam.points_per_thread);
+  double worthwhile = points / static_cast<double>(seam.points_per_thread);
+  const bool one_line = first->rank == 1 && first->transform_counts->number_of_transforms == 1;
+  constexpr double worth_a_team = 2.4;  // some 10,000 points
+  if (one_line && first->domain == complex_domain) worthwhile = worthwhile < worth_a_team ? 1 : INT32_MAX;
   first->thread_limit = static_cast<int32_t>(std::max(1.0, std::min<double>(budget ? budget() : 1, worthwhile)));
 }
 

@@ -112,6 +112,8 @@ void transform_lines(const line_plan& plan, const From& from, const To& to, int6
       const R* in = read_directly ? from.array.at(0, line) : inputs + (line - panel.first) * in_pitch;
       R* out = write_directly ? to.array.at(0, line) : results + (line - panel.first) * out_pitch;
       const int64_t taken = panel.last - line >= group ? group : 1;
+      if (write_directly && line + taken < count)
+        prefetch_for_writing(to.array.at(0, line + taken), taken * out_pitch * static_cast<int64_t>(sizeof(R)));
       if (taken == group)
         plan.run_group(in, out, work);
       else
