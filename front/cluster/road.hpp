@@ -7,7 +7,7 @@
 // The store road is ORVO_CLUSTER_CENTRAL, the structure road ORVO_CLUSTER_DISTRIBUTED. Their steps are in these files:
 //
 //                 store road                                   structure road
-//   analysis      front/solver/analysis/, on rank 0            front/cluster/between_steps.cpp, which calls
+//   analysis      front/solver/analysis/, on rank 0            front/cluster/distributed_analysis.cpp, which calls
 //                                                              cluster_solver/ordering/ and symbolic/
 //   factor        cluster_solver/store/driver.cpp              cluster_solver/values/ and factor/driver.cpp
 //                 then, on both, cluster_solver/factor/levels.cpp

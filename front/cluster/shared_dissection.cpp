@@ -4,7 +4,7 @@
 
 #include "core/direct_solver/ordering/ordering.hpp"
 #include "core/direct_solver/panel_map.hpp"
-#include "front/cluster/between_steps.hpp"
+#include "front/cluster/distributed_analysis.hpp"
 #include "front/cluster/layer_calls.hpp"
 #include "services/split.hpp"
 

@@ -4,7 +4,7 @@
 
 #include <optional>
 
-#include "front/cluster/between_steps.hpp"
+#include "front/cluster/distributed_analysis.hpp"
 #include "front/cluster/road.hpp"
 #include "front/cluster/solve_memory.hpp"
 

@@ -4,7 +4,7 @@
 #include <random>
 
 #include "cluster_solver/ordering/graph.hpp"
-#include "front/cluster/between_steps.hpp"
+#include "front/cluster/distributed_analysis.hpp"
 #include "front/cluster/layer_calls.hpp"
 #include "tests/support/solver/cluster_system.hpp"
 

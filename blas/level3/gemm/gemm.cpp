@@ -5,11 +5,11 @@
 
 #include "blas/level2/level2.hpp"
 #include "blas/level3/gemm/gemm_grid.hpp"
-#include "blas/level3/gemm/gemm_nocopy_plan.hpp"
 #include "blas/level3/gemm/gemm_plan.hpp"
 #include "blas/level3/layered_product.hpp"
 #include "blas/level3/offload/gemm_rule.hpp"
 #include "blas/level3/offload/offer.hpp"
+#include "blas/level3/other_cores/gemm_nocopy_plan.hpp"
 #include "blas/level3/speed.hpp"
 #include "blas/level3/split.hpp"
 #include "blas/level3/traits.hpp"
@@ -137,19 +137,21 @@ void gemm_omp_driver_v2(const level3_call<T>& call) {
   // With alpha 0 the operands don't count: what remains of the product is a scaling of C.
   const gemm_shape whole{call.c.rows, call.c.cols, call.params.alpha == T(0) ? 0 : call.a.cols};
   const gemm_machine machine = call.info.cpu_code == cpu_many_core ? ask_machine(call) : gemm_machine{};
-  const bool dynamic = orvo_serv_get_dynamic();  // once, so that all threads see the same
+  const bool dynamic = orvo_serv_get_dynamic();             // once, so that all threads see the same
+  const bool this_core = call.info.cpu_code == cpu_avx512;  // what the core answers; all others: other_cores/
   if constexpr (!orvo::is_complex<T>)
-    if (whole.k > 0 && gemm_takes_nocopy(call.info.cpu_code, call.info.num_threads, call.a, call.b, call.c))
+    if (!this_core && whole.k > 0 &&
+        gemm_takes_nocopy(call.info.cpu_code, call.info.num_threads, call.a, call.b, call.c))
       return omp_driver_nocopy(call);
 
-  const auto* const kernel = call.info.cpu_code == cpu_avx512 ? orvo::choose_gemm_kernel<T>() : nullptr;
+  const auto* const kernel = this_core ? orvo::choose_gemm_kernel<T>() : nullptr;
   const double result = static_cast<double>(whole.m) * whole.n,
                operands = static_cast<double>(whole.m + whole.n) * whole.k;
 
   run_level3(call.info.num_threads, call, [&](level3_call<T>& own) {
     if (own.info.num_threads == 1) return own.run_alone();
     gemm_shape shape = whole;
-    shape.thin = gemm_takes_nocopy(cpu_avx2, own.info.num_threads, own.a, own.b, own.c);
+    shape.thin = !this_core && gemm_takes_nocopy(cpu_avx2, own.info.num_threads, own.a, own.b, own.c);
     gemm_partition<T>(shape, machine, own.info);
     if (kernel && layers_pay<T>(own.info.num_threads, result, operands, whole.k)) {
       own.info.split_kind = split_depth;

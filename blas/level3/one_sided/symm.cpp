@@ -1,8 +1,8 @@
 // C = alpha A B + beta C or alpha B A + beta C, A symmetric or Hermitian with one triangle stored
-#include "blas/level3/drivers_v1.hpp"
 #include "blas/level3/level3.hpp"
 #include "blas/level3/offload/offer.hpp"
 #include "blas/level3/one_sided/symmetric.hpp"
+#include "blas/level3/other_cores/drivers_v1.hpp"
 #include "blas/level3/speed.hpp"
 #include "core/blas/gemm/gemmger.hpp"
 #include "core/blas/level3.hpp"

@@ -1,7 +1,7 @@
 // B = alpha op(A) B or alpha B op(A), A triangular
-#include "blas/level3/drivers_v1.hpp"
 #include "blas/level3/level3.hpp"
 #include "blas/level3/one_sided/triangular.hpp"
+#include "blas/level3/other_cores/drivers_v1.hpp"
 #include "core/blas/level3.hpp"
 #include "orvo/blas.h"
 

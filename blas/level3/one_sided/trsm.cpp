@@ -1,7 +1,7 @@
 // Solves op(A) X = alpha B or X op(A) = alpha B, A triangular. X overwrites B.
-#include "blas/level3/drivers_v1.hpp"
 #include "blas/level3/level3.hpp"
 #include "blas/level3/one_sided/triangular.hpp"
+#include "blas/level3/other_cores/drivers_v1.hpp"
 #include "core/blas/level3.hpp"
 #include "orvo/blas.h"
 

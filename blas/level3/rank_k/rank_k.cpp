@@ -1,9 +1,9 @@
 // Updates of one triangle of C: gemmt, syrk, herk, syr2k, her2k
 #include "blas/level3/rank_k/rank_k.hpp"
 
-#include "blas/level3/drivers_v1.hpp"
 #include "blas/level3/layered_product.hpp"
 #include "blas/level3/level3.hpp"
+#include "blas/level3/other_cores/drivers_v1.hpp"
 #include "blas/level3/rank_k/rank_k_plan.hpp"
 #include "blas/level3/speed.hpp"
 #include "core/blas/gemm/gemmt.hpp"

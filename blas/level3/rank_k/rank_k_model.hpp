@@ -1,5 +1,8 @@
 // For small results and a long depth: does the team finish an update of one triangle earlier when every thread takes a
 // part of the depth? Regression trees fitted to measurements of each operation.
+//
+// They were measured on the processors before those with AVX-512. All plans but the many-core ones ask them; with this
+// core's own kernels the depth is also divided where layers_pay (layered_product.hpp) says so.
 #pragma once
 
 #include "blas/level3/rank_k/rank_k_plan.hpp"

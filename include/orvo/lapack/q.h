@@ -6,7 +6,7 @@
 
 #include "orvo/types.h"
 
-/* X(letters, factorization, type) for the sixteen forms of one operation */
+// X(letters, factorization, type) for the sixteen forms of one operation
 #define ORVO_FOR_EACH_Q_OF(X, p, T) X(p, qr, T) X(p, lq, T) X(p, ql, T) X(p, rq, T)
 #define ORVO_FOR_EACH_Q(X)                  \
   ORVO_FOR_EACH_Q_OF(X, sor, float)         \

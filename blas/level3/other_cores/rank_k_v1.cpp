@@ -1,8 +1,8 @@
 // Rank-k and rank-2k updates of one triangle, older generation. An operation tells how to update a diagonal block and
 // how to update a rectangle beside the diagonal; the schemes below only decide who does which.
-#include "blas/level3/drivers_v1.hpp"
-#include "blas/level3/drivers_v1_plan.hpp"
 #include "blas/level3/gemm/gemm.hpp"
+#include "blas/level3/other_cores/drivers_v1.hpp"
+#include "blas/level3/other_cores/drivers_v1_plan.hpp"
 #include "core/blas/gemm/gemmt.hpp"
 #include "core/blas/level3.hpp"
 #include "core/serv/work_buffer.hpp"

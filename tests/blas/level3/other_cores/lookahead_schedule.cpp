@@ -1,5 +1,5 @@
 // The orders that the schedule promises, under random speeds of the groups.
-#include "blas/level3/gemm/lookahead_schedule.hpp"
+#include "blas/level3/other_cores/lookahead_schedule.hpp"
 
 #include <gtest/gtest.h>
 

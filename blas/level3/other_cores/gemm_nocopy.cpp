@@ -1,6 +1,6 @@
 #include "blas/level3/gemm/gemm.hpp"
-#include "blas/level3/gemm/gemm_nocopy_plan.hpp"
 #include "blas/level3/layered_product.hpp"
+#include "blas/level3/other_cores/gemm_nocopy_plan.hpp"
 #include "core/serv/work_buffer.hpp"
 
 using orvo::range;

@@ -1,4 +1,4 @@
-#include "blas/level3/gemm/gemm_nocopy_plan.hpp"
+#include "blas/level3/other_cores/gemm_nocopy_plan.hpp"
 
 #include <gtest/gtest.h>
 

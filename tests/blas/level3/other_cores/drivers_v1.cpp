@@ -1,8 +1,8 @@
 // The older generation of the symmetric, triangular and rank-k drivers: every scheme gives what the sequential kernel
 // gives.
-#include "blas/level3/drivers_v1.hpp"
+#include "blas/level3/other_cores/drivers_v1.hpp"
 
-#include "blas/level3/drivers_v1_plan.hpp"
+#include "blas/level3/other_cores/drivers_v1_plan.hpp"
 #include "core/blas/gemm/gemmt.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/test_seam.h"

@@ -1,4 +1,4 @@
-#include "blas/level3/gemm/gemm_v1.hpp"
+#include "blas/level3/other_cores/gemm_v1.hpp"
 
 #include "blas/level3/gemm/gemm.hpp"
 #include "blas/level3/shared_panel.hpp"

@@ -2,7 +2,7 @@
 #include <new>
 
 #include "blas/level3/gemm/gemm.hpp"
-#include "blas/level3/gemm/lookahead_schedule.hpp"
+#include "blas/level3/other_cores/lookahead_schedule.hpp"
 #include "blas/level3/shared_panel.hpp"
 
 using orvo::ceil_div;

@@ -1,7 +1,7 @@
 // Strategies that multiply packed blocks
 #include <algorithm>
 
-#include "blas/level3/gemm/gemm_v1.hpp"
+#include "blas/level3/other_cores/gemm_v1.hpp"
 #include "blas/level3/shared_panel.hpp"
 #include "core/serv/work_buffer.hpp"
 #include "services/team.hpp"

@@ -10,7 +10,7 @@
 //   untuned           equal rows or columns, as on all but foreign processors whose core lets no thread pack
 #include <algorithm>
 
-#include "blas/level3/gemm/gemm_v1.hpp"
+#include "blas/level3/other_cores/gemm_v1.hpp"
 #include "blas/level3/threshold_ranges.hpp"
 #include "core/serv/processor_codes.hpp"
 #include "core/serv/services.hpp"

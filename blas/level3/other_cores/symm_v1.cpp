@@ -1,7 +1,7 @@
 // Symmetric and Hermitian products, older generation
-#include "blas/level3/drivers_v1.hpp"
-#include "blas/level3/drivers_v1_plan.hpp"
 #include "blas/level3/one_sided/symmetric.hpp"
+#include "blas/level3/other_cores/drivers_v1.hpp"
+#include "blas/level3/other_cores/drivers_v1_plan.hpp"
 #include "core/blas/gemm/gemmger.hpp"
 #include "core/blas/level3.hpp"
 #include "orvo/serv.h"

@@ -1,5 +1,5 @@
 // The general product of the older generation
-#include "blas/level3/gemm/gemm_v1.hpp"
+#include "blas/level3/other_cores/gemm_v1.hpp"
 
 #include "core/blas/test_seam.h"
 #include "tests/support/products.hpp"

@@ -1,6 +1,6 @@
-#include "blas/level3/drivers_v1_plan.hpp"
+#include "blas/level3/other_cores/drivers_v1_plan.hpp"
 
-#include "blas/level3/drivers_v1.hpp"
+#include "blas/level3/other_cores/drivers_v1.hpp"
 #include "core/blas/level3.hpp"
 #include "orvo/serv.h"
 #include "services/team.hpp"

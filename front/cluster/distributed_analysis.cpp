@@ -1,4 +1,6 @@
-#include "front/cluster/between_steps.hpp"
+// The steps of the distributed analysis in their order: analyse_on_all_ranks, at the end. The functions before it
+// prepare what each of the layer's steps reads, and turn its result into what the next one needs.
+#include "front/cluster/distributed_analysis.hpp"
 
 #include <numeric>
 
