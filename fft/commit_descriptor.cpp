@@ -127,11 +127,13 @@ constexpr bool is_1d = true, is_md = false;
 }  // namespace
 }  // namespace orvo::fft
 
-#define EXPORT(p, R, data, ranks)                                                                          \
-  int32_t orvo_dft_commit_descriptor_##p##_##data##_##ranks##_omp(orvo_dft_outer_descriptor** handle) {    \
-    using namespace orvo::fft;                                                                             \
-    static constexpr layer_entries entries{orvo_dft_commit_node_##p##_##data##_##ranks##_omp,              \
-                                           p##_##data.for_complex_storage, p##_##data.for_packed_storage}; \
-    return commit_descriptor(*handle, precision_of<R>, p##_##data.domain, is_##ranks, entries);            \
+#define EXPORT(p, R, data, ranks)                                                                         \
+  int32_t orvo_dft_commit_descriptor_##p##_##data##_##ranks##_omp(orvo_dft_outer_descriptor** handle) {   \
+    using namespace orvo::fft;                                                                            \
+    static constexpr layer_entries entries{orvo_dft_commit_node_##p##_##data##_##ranks##_omp,             \
+                                           p##_##data.for_complex_storage, p##_##data.for_packed_storage, \
+                                           field_of<R>(orvo_dft_c1d_via_2d_f, orvo_dft_z1d_via_2d_f),     \
+                                           field_of<R>(orvo_dft_c1d_via_2d_b, orvo_dft_z1d_via_2d_b)};    \
+    return commit_descriptor(*handle, precision_of<R>, p##_##data.domain, is_##ranks, entries);           \
   }
 ORVO_DFT_FOR_EACH_COMMIT(EXPORT)

@@ -3,6 +3,7 @@
 
 #include <new>
 
+#include "core/fft/long_lines.hpp"
 #include "core/fft/passes.hpp"
 #include "core/fft/scratch.hpp"
 
@@ -36,6 +37,7 @@ int32_t compute(node* first, const void* in, void* out) {
   if (same_array && !has_complex_half(*first)) target = source;
 
   if (four_step_fn* four_step = four_step_entry<R>(*first, Way)) return four_step(source, target, first);
+  if (first->state->long_line) return run_long_lines(*first, Way, source, target);
   const thread_scratch work(first->parallel_work_size);
   if (!work) return no_memory;
   return driver_of(*first, Way)(&first, source, target, work.data());
@@ -58,6 +60,10 @@ int32_t compute_line(const void* in, void* out, const node* along, void* work) {
 }
 
 // --- commit
+
+void release_long_lines(node& first) {
+  if (node* line = std::exchange(first.state->long_line, nullptr)) line->release(line);
+}
 
 /// Plans the lines along a node for one direction.
 template <class R, direction Way>
@@ -100,6 +106,11 @@ status commit(node& first) {
       first.parallel_work_size = std::max(first.parallel_work_size, along->compute_work_size);
     }
   }
+  release_long_lines(first);
+  if (!four_step_entry<R>(first, forward) && plan_long_lines<R>(first) == no_memory) return no_memory;
+  // With more threads than that the drivers would leave a few lines to one thread.
+  const auto lines = static_cast<int32_t>(std::min<int64_t>(first.number_of_transforms, first.thread_limit));
+  if (first.transform_rank == 1 && lines > 1 && !first.state->long_line) first.thread_limit = lines;
   if (ahead) first.compute_forward = compute<R, forward>;
   if (back) first.compute_backward = compute<R, backward>;
   return success;
@@ -124,6 +135,7 @@ void limit_threads(node* first) {
 void release(node* first) {
   if (first->next) release(first->next);
   if (first->four_step_plan) first->release_four_step_plan(first);
+  release_long_lines(*first);
   node_state* state = first->state;
   state->~node_state();
   orvo_serv_deallocate(state);

@@ -33,8 +33,10 @@ struct node_state {
   int64_t input_offset = 0, output_offset = 0;
   int32_t only_way = 0;  // of the first node: a direction, or 0 for both
   const layer_entries* entries = nullptr;
-  kept_memory half_spectrum;  // of the way back to reals in three dimensions and more
-  line_plan plans[4];         // by line_kind; only those that the node needs are made
+  kept_memory half_spectrum;  // on the way back to reals in three dimensions and more, and of a long line
+  orvo_dft_descriptor* long_line = nullptr;  // core/fft/long_lines.hpp; null where the drivers take the lines
+  std::variant<std::monostate, real_fold<float>, real_fold<double>> fold;
+  line_plan plans[4];  // by line_kind; only those that the node needs are made
 };
 
 inline const line_plan& plan_of(const orvo_dft_descriptor& node, line_kind kind) {

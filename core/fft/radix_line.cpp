@@ -73,15 +73,18 @@ R* row_passes<R>::run(const line_kernels<R>& kernels, direction way, caller_rows
 // --- real lines
 
 template <class R>
-status real_fold<R>::make(const line_kernels<R>& kernels, int64_t h) {
-  kernels_ = &kernels;
+status real_fold<R>::make(int64_t h) {
+  kernels_ = choose_line_kernels<R>()[0];
+  if (kernels_ && h < 2 * kernels_->lanes) kernels_ = choose_line_kernels<R>()[1];
+  if (!kernels_) return not_supported;
+  const int64_t lanes = kernels_->lanes;
   points_ = h;
-  blocks_ = ceil_div(h / 2, kernels.lanes);
-  near_ = near_factors<R>(kernels.lanes, 1, 1, 2 * h);
+  blocks_ = ceil_div(h / 2, lanes);
+  near_ = near_factors<R>(lanes, 1, 1, 2 * h);
   far_ = work_buffer<std::complex<R>>(blocks_);
   if (!near_ || !far_) return no_memory;
   for (int64_t b = 0; b < blocks_; ++b)  // -i w^k
-    far_[b] = std::complex<R>(std::complex<double>(0, -1) * root_of_unity(1 + b * kernels.lanes, 2 * h));
+    far_[b] = std::complex<R>(std::complex<double>(0, -1) * root_of_unity(1 + b * lanes, 2 * h));
   return success;
 }
 
@@ -125,7 +128,7 @@ status radix_line<R>::make(line_kind kind, int64_t n) {
   for (int64_t block = 0; block < m; block += lanes)
     for (int64_t j = 1; j < lanes; ++j)
       *factor++ = std::complex<R>(root_of_unity(j * std::min(block, m - lanes), points_));
-  return real_ ? fold_.make(*kernels_, points_) : success;
+  return real_ ? fold_.make(points_) : success;
 }
 
 template <class R>

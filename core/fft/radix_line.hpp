@@ -47,7 +47,8 @@ class row_passes {
 template <class R>
 class real_fold {
  public:
-  status make(const line_kernels<R>& kernels, int64_t h);
+  /// not_supported: this processor has no kernels.
+  status make(int64_t h);
   /// Blocks of elements that can be folded each for itself
   int64_t blocks() const { return blocks_; }
   void run(direction way, const R* x, R* y, range blocks) const;

@@ -81,6 +81,7 @@ struct layer_entries {
   };
   int32_t (*commit_node)(orvo_dft_descriptor* node);
   drivers for_complex_storage, for_packed_storage;
+  four_step_fn *four_step_forward, *four_step_backward;  // for a complex line
 };
 
 }  // namespace orvo::fft

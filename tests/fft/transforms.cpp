@@ -109,6 +109,14 @@ TYPED_TEST(Transforms, GoThroughEveryRadix) {
       check_variants<TypeParam>({n}, how == arrangement::interleaved ? 29 : 2, how, 1);
 }
 
+// A few long lines are each taken by the whole team.
+TYPED_TEST(Transforms, ShareOutEachLongLine) {
+  const std::pair<lengths, int64_t> cases[] = {{{4096}, 1}, {{2 * 47 * 53}, 1}, {{2053}, 1}, {{1024}, 3}};
+  for (const auto& [shape, count] : cases)
+    for (const arrangement how : {arrangement::dense, arrangement::misaligned, arrangement::with_gaps})
+      check_variants<TypeParam>(shape, count, how, how == arrangement::dense ? 8 : 3);
+}
+
 TYPED_TEST(Transforms, ReportEveryLackOfMemory) {
   const with_threads threads(3);
   const std::tuple<lengths, int64_t, arrangement> cases[] = {{{2048}, 1, arrangement::dense},
