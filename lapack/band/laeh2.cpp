@@ -2,6 +2,7 @@
 // all reflectors one by one, or the team first forms blocks of reflectors.
 #include "lapack/band/staircase_product.hpp"
 #include "lapack/frame.hpp"
+#include "lapack/row_slabs.hpp"
 
 using namespace orvo;
 
@@ -9,10 +10,7 @@ namespace {
 
 template <class T>
 void by_reflectors(const staircase<T>& stairs, matrix_view<T> c, T* work, int64_t threads) {
-  lapack_region(threads, [&](int64_t thread, int64_t team) {
-    const range rows = split_remainder_first(c.rows, team, thread);
-    if (!rows.empty()) orvo_lapack_xlaeh2(stairs, c.block(rows, {0, c.cols}), work + rows.first);
-  });
+  in_row_slabs(threads, c, [&](matrix_view<T> slab, int64_t first) { orvo_lapack_xlaeh2(stairs, slab, work + first); });
 }
 
 /// False if there is no memory for the blocks
@@ -33,7 +31,9 @@ void orvo_lapack_laeh2(int64_t nb, const T* tau, const T* v, int64_t ldv, matrix
   constexpr int64_t shortest_reflector = is_complex<T> ? 1 : 2;
   const staircase<T> stairs{c.cols, std::min(nb, c.cols), v, ldv, tau};
   if (c.rows < 1 || stairs.nb < shortest_reflector) return;
-  const int64_t threads = lapack_budget();
+  const double multiply_adds = 2.0 * c.rows * c.cols * stairs.nb;
+  constexpr double stretches = is_complex<T> ? 50 : 4;  // complex data goes by reflectors, on ever fewer rows
+  const int64_t threads = lapack_budget<T>(staircase_speed, multiply_adds, stretches);
   if constexpr (!is_complex<T>)
     if (threads > 1 && c.rows >= tuned<T>(ispec::crossover, "LAEH2", c.cols, threads) && by_blocks(stairs, c, threads))
       return;

@@ -22,7 +22,10 @@ namespace {
 template <class T>
 void reduce_without_q(const symmetric_band<T>& a, sweep_pipeline& pipeline, int64_t threads, T* vectors,
                       int64_t stride) {
-  lapack_region(std::min(threads, sweep_pipeline::useful_threads(a.steps(0))), [&](int64_t thread, int64_t) {
+  const int64_t steps = a.steps(0);  // with too few of them the pipeline takes longer than one thread
+  const bool short_sweeps = steps < tuned<T>(ispec::crossover, "SBRDB", a.n, a.kd);
+  const int64_t useful = short_sweeps ? 1 : sweep_pipeline::useful_threads(steps);
+  lapack_region(std::min(threads, useful), [&](int64_t thread, int64_t) {
     pipeline.run(
         a.sweeps(), [&](int64_t sweep) { return a.steps(sweep); },
         [&](int64_t sweep, int64_t step) { chase_step<T>(a, sweep, step, vectors + thread * stride, nullptr); });
@@ -141,7 +144,9 @@ int64_t orvo_lapack_sbrdbm(char vect, char uplo, int64_t n, int64_t kd, T* ab, i
                            real_of<T>* e, T* q, int64_t ldq, T* work, int64_t lwork) {
   if (const int64_t position = refused_by_sbrdbm(vect, uplo, n, kd, ldab, ldq, lwork))
     return refuse<T>(is_complex<T> ? "HBRDB" : "SBRDB", position);
-  const int64_t threads = lapack_budget();
+  const double stretches = 2.0 * n / std::max<int64_t>(kd, 1);  // the sweeps of each group, and its update of Q
+  const int64_t threads =
+      wants_q(vect) ? lapack_budget<T>(band_with_q_speed, static_cast<double>(n) * n, stretches) : lapack_budget();
   int64_t info = 0;
   if (lwork != work_query && n > 0) {
     if (upper(vect) == 'V') orvo_lapack_laset('A', n, n, T(0), T(1), q, ldq);

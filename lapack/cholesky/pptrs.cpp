@@ -1,6 +1,6 @@
 // Solves A X = B with a packed Cholesky factor F: forwards with L or U^H, then backwards with L^H or U. The threads
-// share out blocks of the columns of B. With work memory each copies the factor, panel by panel, to full storage for
-// the matrix-matrix kernels; without, it substitutes with the packed columns themselves.
+// share out blocks of the columns of B. With many columns each copies the factor, panel by panel, to full storage for
+// the matrix-matrix kernels; with few, or without memory, it substitutes with the packed columns themselves.
 #include "core/blas/level1.hpp"
 #include "core/blas/level3.hpp"
 #include "core/lapack/cholesky/packed.hpp"
@@ -78,7 +78,7 @@ template <class T>
 int64_t orvo_lapack_pptrs(char uplo, int64_t n, int64_t nrhs, const T* ap, T* b, int64_t ldb) {
   if (const int64_t position = refused_by_pptrs(uplo, n, nrhs, ldb)) return refuse<T>("PPTRS", position);
   if (n == 0 || nrhs == 0) return 0;
-  const int64_t threads = lapack_budget();
+  const int64_t threads = lapack_budget<T>(packed_solve_speed, static_cast<double>(n) * n * nrhs);
   if (threads == 1 || n <= tuned<T>(ispec::crossover, "PPTRS", n, nrhs)) {
     orvo_lapack_xpptrs(uplo, n, nrhs, ap, b, ldb);
     return 0;
@@ -87,8 +87,9 @@ int64_t orvo_lapack_pptrs(char uplo, int64_t n, int64_t nrhs, const T* ap, T* b,
   const packed_matrix<const T> f{upper(uplo) == 'U', n, ap};
   const matrix_view<T> all{b, n, nrhs, ldb};
   const routine_name<T> name("PPTRS");
+  constexpr int64_t few_columns = 8;  // of a thread: copying the factor takes longer than they do
   const int64_t nb = orvo_lapack_ilaenv(ispec::block_size, name, "Memory", n, nrhs, threads, 0);
-  if (const work_buffer<T> work{threads * n * nb})
+  if (const auto work = nrhs > few_columns * threads ? work_buffer<T>(threads * n * nb) : work_buffer<T>())
     in_column_blocks(all, nb, threads, [&](int64_t thread, matrix_view<T> block) {
       solve_by_panels(f, block, nb, work.data() + thread * n * nb);
     });

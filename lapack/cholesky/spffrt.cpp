@@ -14,6 +14,14 @@ namespace {
 /// Up to this order a front is not worth threads.
 constexpr int64_t small_front = 100;
 
+/// A team waits for every panel that it eliminates, and as long as for one more until it has begun.
+template <class T>
+int64_t front_threads(int64_t n, int64_t ncolm) {
+  constexpr double waits = 4, narrow_panel = 16;
+  const double height = n - 0.5 * ncolm;
+  return lapack_budget<T>(front_speed, 0.5 * ncolm * height * height, waits * (1 + ncolm / narrow_panel));
+}
+
 constexpr int64_t panel_width(int64_t n, int64_t threads) {
   constexpr struct {
     int64_t from_order, width;
@@ -107,8 +115,8 @@ class front_elimination {
 template <class T>
 void orvo_lapack_spffrt(front_form form, T* ap, int64_t n, int64_t ncolm) {
   if (ncolm <= 0 || ncolm > n) return;
-  const int64_t threads = lapack_budget();
-  if (n <= small_front || threads == 1) return orvo_lapack_xspffrt(form, ap, n, ncolm);
+  const int64_t threads = n <= small_front ? 1 : front_threads<T>(n, ncolm);
+  if (threads == 1) return orvo_lapack_xspffrt(form, ap, n, ncolm);
 
   const front_plan plan{n, ncolm, panel_width(n, threads)};
   const work_buffer<T> squares(threads * plan.nb * plan.nb);

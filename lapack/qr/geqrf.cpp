@@ -98,9 +98,9 @@ int64_t work_size(const road_plan& plan, int64_t m, int64_t n) {
 }
 
 template <class T>
-void factor_tiny(matrix_view<T> a, T* tau, T* work, int64_t length) {
+void factor_tiny(matrix_view<T> a, T* tau, T* work) {
   if (a.rows > a.cols)
-    orvo_lapack_geqrf_pfnr(a.rows, a.cols, a.data, a.ld, tau, work, length);
+    orvo_lapack_geqrf_pfnr(a.rows, a.cols, a.data, a.ld, tau, work, a.cols);  // room for one thread
   else
     orvo_lapack_geqr2(a, tau, work);
 }
@@ -128,7 +128,7 @@ int64_t orvo_lapack_geqrf(int64_t m, int64_t n, T* a, int64_t lda, T* tau, T* wo
   if (lwork != work_query) {
     switch (plan.taken) {
       case road::nothing: break;
-      case road::tiny: factor_tiny(matrix, tau, work, std::min(lwork, size)); break;
+      case road::tiny: factor_tiny(matrix, tau, work); break;
       case road::small:
       case road::sequential: orvo_lapack_xgeqrf(matrix, tau, work, lwork); break;
       case road::teams: outcome = factor_in_memory(plan.teams, matrix, tau, work, lwork); break;

@@ -10,7 +10,13 @@ using namespace orvo;
 namespace {
 
 panel_budget limited_to(int64_t threads) { return {threads, orvo_serv_get_dynamic() != 0}; }
-panel_budget current_budget() { return limited_to(lapack_budget()); }
+
+/// For `count` reflectors of some length; the team waits three times for each.
+template <class T>
+int64_t budget_for_panel(int64_t length, int64_t count) {
+  constexpr double overhead = 8;  // a reflector takes as long as its products with so many vectors more
+  return lapack_budget<T>(panel_speed, static_cast<double>(length) * count * (count + overhead), 3.0 * count);
+}
 
 template <class T>
 void factor_on_threads(int64_t threads, const reflector_panel<T>& panel) {
@@ -25,7 +31,7 @@ int64_t orvo_lapack_gelqf_pf(int64_t m, int64_t n, T* a, int64_t lda, T* tau, T*
                              int64_t lwork) {
   if (const int64_t position = refused_by_panel(m, n, lda)) return -position;
   if (m == 0 || n == 0) return 0;
-  const panel_budget budget = current_budget();
+  const panel_budget budget = limited_to(budget_for_panel<T>(n, m));
   if (lwork == work_query)
     store_work_size(work, m * largest_budget() + (is_complex<T> ? n : 0));
   else if (const int64_t threads = gelqf_pf_threads<T>(m, n, lwork, budget); threads > 1)
@@ -50,7 +56,7 @@ void orvo_lapack_geqrf_pf(int64_t m, int64_t n, T* a, int64_t lda, T* tau, T* t,
 template <class T>
 void orvo_lapack_geqrf_pfnr(int64_t m, int64_t n, T* a, int64_t lda, T* tau, T* work, int64_t lwork) {
   if (m <= 0 || n <= 0) return;
-  factor_on_threads<T>(geqrf_pfnr_threads(m, n, lwork, lapack_budget()),
+  factor_on_threads<T>(geqrf_pfnr_threads(m, n, lwork, budget_for_panel<T>(m, n)),
                        {panel_kind::qr, {a, m, n, lda}, tau, nullptr, 0, work, work + n});
 }
 
@@ -59,7 +65,7 @@ int64_t orvo_lapack_geqlf_pf(int64_t m, int64_t n, T* a, int64_t lda, T* tau, T*
                              int64_t lwork) {
   if (const int64_t position = refused_by_panel(m, n, lda)) return -position;
   if (m == 0 || n == 0) return 0;
-  const panel_budget budget = current_budget();
+  const panel_budget budget = limited_to(budget_for_panel<T>(m, n));
   if (lwork == work_query)
     store_work_size(work, n * largest_budget());
   else if (const int64_t threads = geqlf_pf_threads(m, n, lwork, budget); threads > 1)
@@ -80,7 +86,7 @@ int64_t orvo_lapack_geqlf_pf(int64_t m, int64_t n, T* a, int64_t lda, T* tau, T*
   template int64_t orvo_lapack_geqlf_pf(int64_t, int64_t, T*, int64_t, T*, T*, int64_t, T*, int64_t);             \
   void orvo_lapack_##p##geqrf_pf(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau, T* t,      \
                                  const int64_t* ldt, T* work, const real_of<T>* tol, int64_t* info) {             \
-    orvo_lapack_geqrf_pf(*m, *n, a, *lda, tau, t, *ldt, work, *tol, lapack_budget());                             \
+    orvo_lapack_geqrf_pf(*m, *n, a, *lda, tau, t, *ldt, work, *tol, budget_for_panel<T>(*m, *n));                 \
     if (*m != 0 && *n != 0) *info = 0;                                                                            \
   }                                                                                                               \
   void orvo_lapack_##p##geqrf_pfnr(const int64_t* m, const int64_t* n, T* a, const int64_t* lda, T* tau, T* work, \

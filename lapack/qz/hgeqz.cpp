@@ -262,6 +262,14 @@ int64_t orvo_lapack_hgeqz(char job, char compq, char compz, int64_t ilo, int64_t
     return refuse<T>("HGEQZ", position);
   if (lwork == work_query || n == 0) return 0;
 
+  // Beside a NaN no element ever counts as zero, and all passes would be made in vain.
+  const range active{ilo - 1, ihi};
+  const auto holds_nan = [&](matrix_view<T> x) { return std::isnan(orvo_lapack_lanhs(x.block(active, active))); };
+  if (holds_nan(pair.a) || holds_nan(pair.b)) {
+    orvo_lapack_xhgeqz(job, compq, compz, ihi + 1, ihi, pair, alpha, beta, work, lwork, rwork);
+    return ihi;
+  }
+
   int64_t threads = lapack_budget();
   if (threads > 1 && orvo_serv_get_dynamic())
     threads = std::min(threads, tuned<T>(ispec::threads, "HGEQZ", n, threads));

@@ -3,12 +3,14 @@
 // rotations after the other into a small orthogonal matrix, which the team applies by matrix products.
 #include "core/lapack/rotations/sequences.hpp"
 #include "lapack/frame.hpp"
+#include "lapack/row_slabs.hpp"
 
 using namespace orvo;
 
 namespace {
 
-constexpr int64_t least_for_blocks = 8;  // sequences
+/// Columns are rotated in the cache, which only many sequences outdo by blocks.
+constexpr int64_t least_sequences_for_blocks(bool of_rows) { return of_rows ? 8 : 32; }
 
 /// Some columns of x if rows are rotated, else some rows
 template <class T>
@@ -17,10 +19,11 @@ matrix_view<T> slab_of(const rotation_grid<T>& grid, matrix_view<T> x, range par
 }
 
 template <class T>
-void rotate_slabs(const rotation_grid<T>& grid, matrix_view<T> a, int64_t length, int64_t threads) {
+void rotate_slabs(const rotation_grid<T>& grid, matrix_view<T> a, int64_t threads) {
+  if (!grid.of_rows) return in_row_slabs(threads, a, [&](matrix_view<T> slab, int64_t) { grid.apply_directly(slab); });
   lapack_region(threads, [&](int64_t thread, int64_t team) {
-    const range part = split_tail(length, team, thread, 2);
-    if (!part.empty()) grid.apply_directly(slab_of(grid, a, part));
+    const range part = split_tail(a.cols, team, thread, 2);
+    if (!part.empty()) grid.apply_directly(a.columns(part));
   });
 }
 
@@ -53,13 +56,16 @@ void orvo_lapack_lasr3(char side, char pivot, char direct, int64_t k, const T* c
     return length > tuned<T>(ispec::crossover, of_rows ? "BDSQR" : "STEQR", crossover);
   };
   const bool of_neighbours = upper(pivot) == 'V' && (grid.backward || upper(direct) == 'F');
-  const int64_t threads = of_neighbours && beyond(lasr3_crossover::to_threads) ? lapack_budget() : 1;
+  const int64_t shared = of_rows ? k : k - 1;  // copying the columns takes as long as one sequence
+  const double turns = static_cast<double>(grid.lines - 1) * shared * length;
+  const int64_t threads =
+      of_neighbours && beyond(lasr3_crossover::to_threads) ? lapack_budget<T>(rotation_speed, turns, 2) : 1;
   if (threads == 1)
     orvo_lapack_xlasr3(of_rows ? 'L' : 'R', pivot, direct, k, cs, ldcs, a);
-  else if (k >= least_for_blocks && beyond(lasr3_crossover::to_blocks))
+  else if (k >= least_sequences_for_blocks(of_rows) && beyond(lasr3_crossover::to_blocks))
     rotate_by_blocks(grid, a, length, work, threads);
   else
-    rotate_slabs(grid, a, length, threads);
+    rotate_slabs(grid, a, threads);
 }
 
 }  // namespace

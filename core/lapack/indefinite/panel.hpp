@@ -33,6 +33,8 @@ class ORVO_CORE_API indefinite_panel {
   int64_t factor_columns();
   int64_t blocks() const { return ceil_div(n_ - k_, nb_); }
   void update_block(int64_t block, int64_t thread) const;
+  /// Of all blocks
+  double multiply_adds() const { return 0.5 * (n_ - k_) * (n_ - k_) * k_; }
   /// Returns the number of columns factored
   int64_t finish() const;
 

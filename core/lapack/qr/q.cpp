@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "core/lapack/basics.hpp"
 #include "core/lapack/routines.hpp"
 
 template <class T>
@@ -36,6 +37,7 @@ ORVO_LAPACK_TWINS(ormrq, unmrq, applier<T>)
 
 using namespace orvo::archive;
 using orvo::reflector_kind;
+using orvo::upper, orvo::work_query;
 
 template <class Routine>
 static Routine of_kind(reflector_kind kind, Routine qr, Routine lq, Routine ql, Routine rq) {
@@ -65,8 +67,18 @@ void orvo_lapack_orm2(reflector_kind kind, char side, char trans, int64_t m, int
 template <class T>
 void orvo_lapack_xorm(reflector_kind kind, char side, char trans, int64_t m, int64_t n, int64_t k, T* a, int64_t lda,
                       const T* tau, T* c, int64_t ldc, T* work, int64_t lwork) {
+  constexpr int64_t archive_block = 32;  // as many reflectors never go by blocks
   int64_t info;
-  of_kind(kind, ormqr<T>, ormlq<T>, ormql<T>, ormrq<T>)(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, &info);
+  const auto blocked = [&](int64_t length) {
+    of_kind(kind, ormqr<T>, ormlq<T>, ormql<T>, ormrq<T>)(side, trans, m, n, k, a, lda, tau, c, ldc, work, length,
+                                                          &info);
+  };
+  const bool few = upper(side) == 'L' && n <= orvo::few_vectors && k > archive_block;
+  blocked(few ? work_query : lwork);
+  if (!few || lwork == work_query) return;
+  const T size = work[0];
+  orvo_lapack_orm2(kind, side, trans, m, n, k, a, lda, tau, c, ldc, work);
+  work[0] = size;
 }
 
 #define INSTANTIATE(p, T)                                                                                          \

@@ -35,8 +35,8 @@ const tuning_row pptrf_row("PPTRF", pptrf_answer);
 
 /// n1 is the order, n2 the number of right-hand sides, n3 the thread count. A block is also a thread's share of them.
 tuning_answer pptrs_answer(const tuning_query& q) {
-  constexpr int64_t narrowest = 4;
-  if (q.ispec == ispec::crossover) return q.n2 < narrowest ? q.n1 : packed_crossover;
+  const int64_t narrowest = q.opts == "Memory" ? 4 : 1;
+  if (q.ispec == ispec::crossover) return q.n2 < 2 ? q.n1 : packed_crossover;
   if (q.ispec != ispec::block_size) return std::nullopt;
   return std::clamp<int64_t>(ceil_div(q.n2, std::max<int64_t>(q.n3, 1)), narrowest, 128);
 }

@@ -32,15 +32,15 @@ const tuning_row hgeqz_row("HGEQZ", hgeqz_answer);
 /// The crossovers of lasr3, in the length of the rotated rows (BDSQR) or columns (STEQR); n1 says which.
 tuning_answer lasr3_answer(const tuning_query& q) {
   if (q.ispec == ispec::crossover && q.n1 == lasr3_crossover::to_threads) return 64;
-  if (q.ispec == ispec::crossover && q.n1 == lasr3_crossover::to_blocks) return 128;
+  if (q.ispec == ispec::crossover && q.n1 == lasr3_crossover::to_blocks) return q.routine == "STEQR" ? 600 : 128;
   return {};
 }
 const tuning_row steqr_row("STEQR", lasr3_answer);
 const tuning_row bdsqr_row("BDSQR", lasr3_answer);
 
-/// The least number of rows for block reflectors
+/// The least number of rows for block reflectors: they always win on a team.
 tuning_answer laeh2_answer(const tuning_query& q) {
-  if (q.ispec == ispec::crossover) return 128;
+  if (q.ispec == ispec::crossover) return 1;
   return {};
 }
 const tuning_row laeh2_row("LAEH2", laeh2_answer);

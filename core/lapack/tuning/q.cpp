@@ -2,6 +2,7 @@
 // reflectors. They use threads only with a block size that is at least 2 and below that number.
 #include <algorithm>
 
+#include "core/lapack/qr/q.hpp"
 #include "core/lapack/tuning.hpp"
 
 namespace orvo {
@@ -37,8 +38,8 @@ const tuning_row orgrq_row("ORGRQ", generation_answer);
 tuning_answer application_answer(const tuning_query& q) {
   const int64_t vectors = !q.opts.empty() && upper(q.opts[0]) == 'L' ? q.n2 : q.n1;
   constexpr double worth_threads = 1e5;
-  // For two vectors the triangular factors would cost more than they save.
-  if (work(q) < worth_threads || vectors <= 2) return with_block_size(q, q.n3);
+  // For few vectors the triangular factors would cost more than they save.
+  if (work(q) < worth_threads || vectors <= few_vectors) return with_block_size(q, q.n3);
   return with_block_size(q, below(q.n3, vectors < 512 ? 32 : 64));
 }
 const tuning_row ormqr_row("ORMQR", application_answer);

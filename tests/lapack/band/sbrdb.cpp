@@ -76,6 +76,8 @@ void check_all_forms(int64_t n, int64_t kd, real_of<T> scale = 1) {
   }
 }
 
+static with_tuning threads_for_every_sweep() { return with_tuning({{"SBRDB", ispec::crossover, 0}}); }
+
 template <class T>
 class SymmetricBand : public ::testing::Test {};
 TYPED_TEST_SUITE(SymmetricBand, precisions);
@@ -83,6 +85,7 @@ TYPED_TEST_SUITE(SymmetricBand, precisions);
 TYPED_TEST(SymmetricBand, RestoresTheMatrix) {
   for (const int threads : {1, 3, 8}) {
     const with_threads budget(threads);
+    const with_tuning always = threads_for_every_sweep();
     for (const auto [n, kd] :
          {std::array{1, 2}, {2, 2}, {3, 2}, {9, 0}, {9, 1}, {21, 3}, {22, 3}, {23, 3}, {40, 50}, {75, 2}, {90, 11}})
       check_all_forms<TypeParam>(n, kd);
@@ -91,6 +94,7 @@ TYPED_TEST(SymmetricBand, RestoresTheMatrix) {
 
 TEST(SymmetricBandTrouble, SquaresThatOverflowOrVanish) {
   const with_threads budget(3);
+  const with_tuning always = threads_for_every_sweep();
   for (const float scale : {1e-25f, 1e25f}) {
     check_all_forms<float>(30, 4, scale);
     check_all_forms<orvo_complex8>(30, 4, scale);
@@ -99,12 +103,14 @@ TEST(SymmetricBandTrouble, SquaresThatOverflowOrVanish) {
 
 TEST(SymmetricBandTrouble, TeamsLargerAndSmallerThanUsual) {
   const with_threads budget(32);
+  const with_tuning always = threads_for_every_sweep();
   check_all_forms<double>(200, 4);
   inside_a_region([] { check_all_forms<double>(40, 3); });
 }
 
 TEST(SymmetricBandTrouble, NoMemoryAndNaN) {
   const with_threads budget(3);
+  const with_tuning always = threads_for_every_sweep();
   band_reduction<double> r(30, 4);
   std::vector<int64_t> infos;
   const auto check = [&](int64_t) {

@@ -105,10 +105,10 @@ TYPED_TEST(Cholesky, WithoutMemory) {
   for (const char uplo : {'U', 'L'}) {
     for_every_failure([&] { check_potrf<T>(uplo, 30); });
     for (const int64_t n : {30, 141}) for_every_failure([&] { check_pptrf<T>(uplo, n); });
-    for_every_failure([&] { check_pptrs<T>(uplo, 30, 14); });
+    for_every_failure([&] { check_pptrs<T>(uplo, 30, 28); });
     // the squares of the diagonal overflow
     const real_of<T> large = 16 * std::sqrt(std::numeric_limits<real_of<T>>::max());
-    for_every_failure([&] { check_pptrs<T>(uplo, 30, 14, large); });
+    for_every_failure([&] { check_pptrs<T>(uplo, 30, 28, large); });
   }
 }
 

@@ -198,11 +198,17 @@ TEST(QzTrouble, NoMemoryAndSmallTeams) {
   inside_a_region([&] { expect_both_stages(p); });
 }
 
-TEST(QzTrouble, NaNEndsAtTheIterationLimit) {
-  const with_threads team(2);
-  problem<Z> p = hessenberg_pair<Z>(8);
-  p.a(3, 4) = nan_value<Z>();
-  EXPECT_GT(p.hgeqz("S", "I", "I"), 0);
+TEST(QzTrouble, NaNIsReportedBeforeTheIteration) {
+  const problem<Z> sound = hessenberg_pair<Z>(8);
+  for (const int threads : {1, 2})
+    for (const auto spoiled : {&problem<Z>::a, &problem<Z>::b}) {
+      const with_threads team(threads);
+      problem<Z> p = sound;
+      (p.*spoiled)(3, 4) = nan_value<Z>();
+      EXPECT_EQ(p.hgeqz("S", "I", "I"), 8);
+      EXPECT_EQ(p.a(6, 5), sound.a(6, 5));  // no sweep has begun
+      EXPECT_EQ(p.q(2, 2), Z(1));
+    }
 }
 
 TEST(QzTrouble, Refusals) {

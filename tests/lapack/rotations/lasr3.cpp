@@ -45,12 +45,13 @@ class Lasr3 : public ::testing::Test {};
 TYPED_TEST_SUITE(Lasr3, real_precisions);
 
 TYPED_TEST(Lasr3, EveryRoadAndEveryCutOfTheGrid) {
-  // one thread; slabs rotated directly; blocks
-  for (const auto& [threads, length] : {std::pair{1, 5}, {3, 70}, {3, 131}}) {
+  const with_tuning always({{"STEQR", ispec::crossover, 0}, {"BDSQR", ispec::crossover, 0}});
+  // On a team few sequences rotate slabs directly, and many go by blocks.
+  for (const auto& [threads, length] : {std::pair{1, 5}, {3, 70}}) {
     const with_threads team(threads);
     for (const char side : {'l', 'R'})
       for (const char direct : {'F', 'b'}) {
-        for (const int64_t k : {1, 8})
+        for (const int64_t k : {1, 8, 32})
           for (const int64_t lines : {k, k + 1, 2 * k, 2 * k + 1, 3 * k, 3 * k + 1, 5 * k + 2})
             check<TypeParam>(side, 'v', direct, lines, length, k);
         check<TypeParam>(side, 'V', direct, 3, length, 5);
