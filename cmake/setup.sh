@@ -2,9 +2,9 @@
 # names the configuration (CMakePresets.json).
 
 library_packages=(g++ cmake ninja-build clang-format pkg-config gfortran libopenblas64-serial-dev libmetis-dev
-                  libopenmpi-dev openmpi-bin libfftw3-dev)
+                  libsuitesparse-dev libopenmpi-dev openmpi-bin libfftw3-dev)
 test_packages=(libgtest-dev)
-bench_packages=(libbenchmark-dev libopenblas64-0-openmp libsuitesparse-dev libmumps-seq-dev libopenblas0-pthread libgraphblas-dev
+bench_packages=(libbenchmark-dev libopenblas64-0-openmp libmumps-seq-dev libopenblas0-pthread libgraphblas-dev
                 libmumps-dev libeigen3-dev)
 
 preset=${preset:-release}

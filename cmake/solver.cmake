@@ -1,8 +1,10 @@
-# The direct solver: METIS finds the separators of its ordering.
+# The direct solver: METIS finds the separators of its ordering, and AMD orders graphs that need none.
 find_library(ORVO_METIS metis REQUIRED)
 find_path(ORVO_METIS_INCLUDE metis.h REQUIRED)
-target_include_directories(orvo_core PRIVATE ${ORVO_METIS_INCLUDE})
-target_link_libraries(orvo_core PRIVATE ${ORVO_METIS})
+find_library(ORVO_AMD amd REQUIRED)
+find_path(ORVO_AMD_INCLUDE amd.h PATH_SUFFIXES suitesparse REQUIRED)
+target_include_directories(orvo_core PRIVATE ${ORVO_METIS_INCLUDE} ${ORVO_AMD_INCLUDE})
+target_link_libraries(orvo_core PRIVATE ${ORVO_METIS} ${ORVO_AMD})
 
 # This test measures our fill against that of METIS's own ordering.
 if(TARGET tests.direct_solver.ordering)

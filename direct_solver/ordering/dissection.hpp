@@ -29,8 +29,16 @@ struct dissection {
   I* order;  // the new number of each vertex of the top graph
   I* ranges;
   float balance;
+  int64_t largest_piece;          // that may be ordered by minimum degree
   part_list<I>* parts = nullptr;  // takes the parts that a group has divided down to single threads
 };
+
+/// A team gets several pieces for each leaf: the columns of one form a long chain in the elimination tree, in which
+/// every thread would wait for another one.
+constexpr int64_t largest_piece(int64_t vertices, int64_t domains) {
+  constexpr int64_t pieces_a_leaf = 32;
+  return domains <= 1 ? vertices : vertices / (pieces_a_leaf * domains);
+}
 
 /// Where a part stands in the numbering and in the range table
 struct part_place {
@@ -118,7 +126,12 @@ template <class I>
 ordering_status dissect(orvo_pds_metis_ctrl<I>& control, const dissection<I>& job, graph_part<I>& whole,
                         const thread_group& threads, nesting nested = {});
 
-/// Orders a part: a small one by minimum degree, another one by dissect.
+/// Orders a part by minimum degree, if that is as good as a dissection and the threads need no smaller pieces:
+/// a small one, one that is long and thin, or one with hardly any cycles. `done` tells whether it was.
+template <class I>
+ordering_status order_by_minimum_degree(const dissection<I>& job, graph_part<I>& part, bool& done);
+
+/// Orders a part by minimum degree or by dissect.
 template <class I>
 ordering_status order_part(orvo_pds_metis_ctrl<I>& control, const dissection<I>& job, graph_part<I>& part,
                            const thread_group& threads, nesting nested = {});

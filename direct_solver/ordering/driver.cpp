@@ -141,7 +141,7 @@ ordering_status order_graph(orvo_pds_metis_ctrl<I>& control, adjacency<I> whole,
   // Every bisection takes the components apart anyway; to ask for that only puts the whole graph into the first leaf.
   const bool by_components = (control.ordering_flags & components_flag) != 0;
   top.place = by_components ? part_place{reduced, 0, 1, -1} : part_place{reduced, 0, result.domains, result.domains};
-  const dissection<I> job{result.iperm, result.ranges, balance};
+  const dissection<I> job{result.iperm, result.ranges, balance, largest_piece(reduced, top.place.domains)};
   status = dissect_in_groups(control, job, top, threads);
   if (status) return status;
 

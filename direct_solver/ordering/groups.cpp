@@ -24,10 +24,11 @@ void order_listed_parts(orvo_pds_metis_ctrl<I> control, const dissection<I>& job
     const auto order_later = [&](graph_part<I>& piece) {
       return job.parts->add(piece) ? ordered : order_part(control, job, piece, alone);
     };
-    ordering_status status;
-    if (part.graph.vertex_count <= large) {
-      status = order_part(control, job, part, alone);
-    } else {
+    bool done;
+    ordering_status status = order_by_minimum_degree(job, part, done);
+    if (!status && !done && part.graph.vertex_count <= large) {
+      status = dissect(control, job, part, alone);
+    } else if (!status && !done) {
       graph_part<I> left, right;
       status = bisect(control, job, part, left, right, alone);
       if (!status) status = order_later(right);
@@ -59,7 +60,7 @@ ordering_status dissect_in_groups(const orvo_pds_metis_ctrl<I>& control, const d
     if (t % plan.stride != 0 || member >= plan.workers) return;
     thread_group::form(cells.data(), member, plan.workers, [&](const thread_group& all) {
       orvo_pds_metis_ctrl<I> own = control;
-      status = dissect(own, shared, whole, all);
+      status = whole.place.domains == 1 ? order_part(own, shared, whole, all) : dissect(own, shared, whole, all);
     });
     thread_group::alone([&](const thread_group& one) { order_listed_parts(control, shared, large, one); });
   });

@@ -1,5 +1,6 @@
-// A separator from the levels of a breadth-first search: no edge passes over a level. Where a graph isn't connected, as
-// with fixed unknowns, the largest component is cut, and the others go whole to the side that is lighter so far.
+// A separator from the levels of a breadth-first search: no edge passes over a level. Of a tree one vertex will do.
+// Where a graph isn't connected, as with fixed unknowns, the largest component is cut if it has more than half of the
+// weight, and the others go whole to the side that is lighter so far.
 #include <algorithm>
 
 #include "direct_solver/ordering/separator.hpp"
@@ -9,17 +10,40 @@ namespace {
 
 constexpr int most_searches = 6;
 
+/// Whether a graph whose levels have at most `widest` vertices is many times as long as it is wide
+bool is_narrow(int64_t widest, int64_t size) { return 16 * widest * widest <= size; }
+
 template <class I>
 class level_search {
  public:
   explicit level_search(const graph_view<I>& graph) : graph_(graph), found_(graph.size), level_(graph.size) {}
   explicit operator bool() const { return found_ && level_; }
 
-  /// Finds the root's component. It gives up, and returns false, where many edges lie within the levels.
+  /// Finds the root's component. It gives up, and returns false, where many edges lie within the levels, unless these
+  /// are narrow.
   bool run(I root) {
     std::fill_n(level_.data(), graph_.size, -1);
-    reached_ = reach(root, 0, true);
+    widest_ = 0;
+    reached_ = reach(root, 0, until::many_edges_within);
     return reached_ > 0;
+  }
+
+  /// Whether every component has narrow levels
+  bool all_narrow() {
+    std::fill_n(level_.data(), graph_.size, -1);
+    for (I root = 0, first = 0; root < graph_.size; ++root) {
+      if (level_[root] >= 0) continue;
+      // From somewhere in the middle the levels are twice as wide as from the far end.
+      widest_ = 0;
+      const I end = reach(root, first, until::wide);
+      if (end < 0) return false;
+      for (I k = first; k < end; ++k) level_[found_[k]] = -1;
+      widest_ = 0;
+      reach(found_[end - 1], first, until::all_found);
+      if (!is_narrow(widest_, graph_.size)) return false;
+      first = end;
+    }
+    return true;
   }
 
   /// A vertex of the component that has the most. The search is lost.
@@ -28,7 +52,7 @@ class level_search {
     I best = 0;
     for (I root = 0, first = 0, most = 0; root < graph_.size; ++root) {
       if (level_[root] >= 0) continue;
-      const I end = reach(root, first, false);
+      const I end = reach(root, first, until::all_found);
       if (end - first > most) {
         best = root;
         most = end - first;
@@ -40,7 +64,7 @@ class level_search {
 
   /// The component of a vertex that has no level, -1, and gets one now
   std::span<const I> other_component(I v) {
-    const I end = reach(v, reached_, false);
+    const I end = reach(v, reached_, until::all_found);
     return {found_.data() + reached_, found_.data() + end};
   }
 
@@ -48,6 +72,33 @@ class level_search {
   bool found_all() const { return reached_ == graph_.size; }
   I level(I v) const { return level_[v]; }
   I depth() const { return level_[found().back()]; }
+
+  /// Whether the component has no cycle
+  bool found_tree() const {
+    int64_t entries = 0;
+    for (const I v : found()) entries += graph_.list(v).size();
+    return entries == 2 * int64_t{reached_ - 1};
+  }
+
+  /// The vertex of a tree without which no part has more than half of its `total` weight. `below` is all 0 before.
+  I center_of_tree(int64_t total, I* below) const {
+    I k = reached_ - 1;
+    for (; k > 0; --k) {
+      const I v = found_[k];
+      below[v] += graph_.weights[v];
+      if (2 * int64_t{below[v]} >= total) break;
+      for (const I u : graph_.neighbours_of(v))
+        if (level_[u] < level_[v]) below[u] += below[v];
+    }
+    return found_[k];
+  }
+
+  /// As if only these had been found
+  void restart_from(std::span<const I> some) {
+    std::fill_n(level_.data(), graph_.size, -1);
+    for (const I v : some) level_[v] = 0;
+    reached_ = static_cast<I>(std::ranges::copy(some, found_.data()).out - found_.data());
+  }
 
   /// Whether the vertices of a level are connected by way of the next level. The search is lost.
   bool connected(I level) {
@@ -77,21 +128,30 @@ class level_search {
  private:
   static constexpr int64_t most_within = 100;
 
-  /// Lists a component in found_ from `first` on, and returns the end, or -1 if it gives up.
-  I reach(I root, I first, bool may_give_up) {
+  enum class until { all_found, many_edges_within, wide };
+
+  /// Lists a component in found_ from `first` on, and returns the end, or -1 if it gives up before.
+  I reach(I root, I first, until giving_up) {
     I end = first;
     found_[end++] = root;
     level_[root] = 0;
     int64_t edges_within = 0;
+    I level = -1;
     for (I k = first; k < end; ++k) {
-      const I level = level_[found_[k]];
+      if (level_[found_[k]] > level) {
+        ++level;
+        widest_ = std::max<I>(widest_, end - k);  // The whole level is found, and nothing of the next one.
+        if (giving_up == until::wide && !is_narrow(widest_ / 2, graph_.size)) return -1;
+      }
       for (const I u : graph_.neighbours_of(found_[k])) {
         if (level_[u] == level) ++edges_within;
         if (level_[u] >= 0) continue;
         level_[u] = level + 1;
         found_[end++] = u;
       }
-      if (may_give_up && edges_within > most_within + k / 16) return -1;
+      if (giving_up == until::many_edges_within && edges_within > most_within + k / 16 &&
+          !is_narrow(widest_, graph_.size))
+        return -1;
     }
     return end;
   }
@@ -99,27 +159,56 @@ class level_search {
   const graph_view<I>& graph_;
   work_buffer<I> found_, level_;
   I reached_ = 0;
+  I widest_ = 0;
 };
 
 }  // namespace
 
 template <class I>
-bool cut_at_level(const graph_view<I>& graph, cut& found, bool& doubtful) {
+bool cut_at_level(const graph_view<I>& graph, cut& found, cut_quality& quality) {
   level_search<I> search(graph);
   if (!search) return false;
+  quality = cut_quality::none;
   found.weights = {};
   if (graph.size < 2 || !search.run(0)) return true;
   if (!search.found_all() && !search.run(search.in_largest_component())) return true;
+
+  // Whole components go to the side that is lighter so far.
+  const auto deal_others = [&] {
+    for (I v = 0; v < graph.size; ++v) {
+      if (search.level(v) >= 0) continue;
+      const side_label lighter = found.weights.of[left_side] <= found.weights.of[right_side] ? left_side : right_side;
+      for (const I u : search.other_component(v)) {
+        found.sides[u] = lighter;
+        found.weights.of[lighter] += graph.weights[u];
+      }
+    }
+  };
+  int64_t total = 0, whole = 0;
+  for (const I v : search.found()) total += graph.weights[v];
+  for (int64_t v = 0; v < graph.size; ++v) whole += graph.weights[v];
+  if (2 * total <= whole) {
+    quality = cut_quality::certain;
+    search.restart_from({});
+    deal_others();
+    return true;
+  }
+  if (search.found_tree()) {
+    const auto below = work_buffer<I>::zeroed(graph.size);
+    if (!below) return false;
+    const I center = search.center_of_tree(total, below.data());
+    quality = cut_quality::certain;
+    search.restart_from({&center, 1});
+    found.sides[center] = in_separator;
+    found.weights.of[in_separator] = graph.weights[center];
+    deal_others();
+    return true;
+  }
+
   for (I depth = -1, searches = 1; search.depth() > depth && searches < most_searches; ++searches) {
     depth = search.depth();
     if (!search.run(search.farthest())) return true;
   }
-
-  int64_t total = 0, whole = 0;
-  for (const I v : search.found()) total += graph.weights[v];
-  for (int64_t v = 0; v < graph.size; ++v) whole += graph.weights[v];
-  if (2 * total <= whole) return true;  // Whole components balance each other.
-
   // The level at which half of the weight is reached, and the lightest one between a fifth and four fifths
   I middle = -1;
   int64_t reached = 0, lightest = total;
@@ -142,21 +231,24 @@ bool cut_at_level(const graph_view<I>& graph, cut& found, bool& doubtful) {
     found.sides[v] = side;
     found.weights.of[side] += graph.weights[v];
   }
-  for (I v = 0; v < graph.size; ++v) {
-    if (search.level(v) >= 0) continue;
-    const side_label lighter = found.weights.of[left_side] <= found.weights.of[right_side] ? left_side : right_side;
-    for (const I u : search.other_component(v)) {
-      found.sides[u] = lighter;
-      found.weights.of[lighter] += graph.weights[u];
-    }
-  }
+  deal_others();
   // Around a hub, nearly everything may lie in one level.
-  if (2 * found.weights.difference() > found.weights.total()) found.weights = {};
-  doubtful = 2 * lightest < found.weights.separator() || !search.connected(middle);
+  if (2 * found.weights.difference() > found.weights.total() || found.weights.separator() == 0) return true;
+  const bool has_a_waist = 2 * lightest < found.weights.separator();
+  quality = has_a_waist || !search.connected(middle) ? cut_quality::doubtful : cut_quality::good;
   return true;
 }
 
-#define INSTANTIATE(I) template bool cut_at_level(const graph_view<I>&, cut&, bool&);
+template <class I>
+bool look_for_narrow_levels(const graph_view<I>& graph, bool& narrow) {
+  level_search<I> search(graph);
+  narrow = search && search.all_narrow();
+  return static_cast<bool>(search);
+}
+
+#define INSTANTIATE(I)                                                  \
+  template bool cut_at_level(const graph_view<I>&, cut&, cut_quality&); \
+  template bool look_for_narrow_levels(const graph_view<I>&, bool&);
 INSTANTIATE(int32_t)
 INSTANTIATE(int64_t)
 

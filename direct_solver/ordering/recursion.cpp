@@ -122,15 +122,35 @@ ordering_status dissect(orvo_pds_metis_ctrl<I>& control, const dissection<I>& jo
 }
 
 template <class I>
+ordering_status order_by_minimum_degree(const dissection<I>& job, graph_part<I>& part, bool& done) {
+  constexpr double edges_of_a_net = 1.25;  // for each vertex; a tree has one, and a grid two
+  const owned_graph<I>& graph = part.graph;
+  const part_place& place = part.place;
+  done = part.small();
+  if (!done && graph.vertex_count <= job.largest_piece) {
+    done = graph.xadj[graph.vertex_count] < 2 * edges_of_a_net * graph.vertex_count;
+    const graph_view<I> view{graph.vertex_count, graph.xadj, graph.xadj + 1, graph.adjncy, graph.weights};
+    if (!done && !look_for_narrow_levels(view, done)) return ordering_no_memory;
+  }
+  if (!done) return ordered;
+
+  ordering_status status = ordered;
+  if (part.small())
+    orvo_pds_metis_mmdorder(graph, job.order, place.last);
+  else
+    status = orvo_pds_amdorder(graph, job.order, place.last);
+  if (place.domains > 0 && graph.vertex_count > 0)
+    record(job, place.domains == 1 ? place.first_leaf : place.separator_base + 1, graph.vertex_count, place.last);
+  part.graph.consume();
+  return status;
+}
+
+template <class I>
 ordering_status order_part(orvo_pds_metis_ctrl<I>& control, const dissection<I>& job, graph_part<I>& part,
                            const thread_group& threads, nesting nested) {
-  if (!part.small()) return dissect(control, job, part, threads, nested);
-  const part_place& place = part.place;
-  orvo_pds_metis_mmdorder(part.graph, job.order, place.last);
-  if (place.domains > 0 && part.graph.vertex_count > 0)
-    record(job, place.domains == 1 ? place.first_leaf : place.separator_base + 1, part.graph.vertex_count, place.last);
-  part.graph.consume();
-  return ordered;
+  bool done;
+  const ordering_status status = order_by_minimum_degree(job, part, done);
+  return status || done ? status : dissect(control, job, part, threads, nested);
 }
 
 #define EXPORT(copy, I)                                                                                                \
@@ -138,6 +158,7 @@ ordering_status order_part(orvo_pds_metis_ctrl<I>& control, const dissection<I>&
                                   graph_part<I>&, const thread_group&);                                                \
   template ordering_status dissect(orvo_pds_metis_ctrl<I>&, const dissection<I>&, graph_part<I>&, const thread_group&, \
                                    nesting);                                                                           \
+  template ordering_status order_by_minimum_degree(const dissection<I>&, graph_part<I>&, bool&);                       \
   template ordering_status order_part(orvo_pds_metis_ctrl<I>&, const dissection<I>&, graph_part<I>&,                   \
                                       const thread_group&, nesting);                                                   \
   extern "C" ORVO_API void orvo_pds_##copy##metis_mlevelnesteddissection_zovuvod(                                      \
@@ -149,7 +170,8 @@ ordering_status order_part(orvo_pds_metis_ctrl<I>& control, const dissection<I>&
     auto& parameters = *static_cast<orvo_pds_metis_ctrl<I>*>(control);                                                 \
     ordering_status status;                                                                                            \
     thread_group::alone([&](const thread_group& one) {                                                                 \
-      status = dissect<I>(parameters, {order, ranges, balance}, whole, one, {multiplier, threads});                    \
+      status = dissect<I>(parameters, {order, ranges, balance, largest_piece(whole.graph.vertex_count, domains)},      \
+                          whole, one, {multiplier, threads});                                                          \
     });                                                                                                                \
     if (status) *error = status;                                                                                       \
   }

@@ -88,12 +88,13 @@ ordering_status cut_coarsened(const orvo_pds_metis_ctrl<I>& control, const graph
 template <class I>
 bool cut_grid(const graph_view<I>& graph, float balance, cut& found, bool& will_do, const thread_group& threads) {
   constexpr double as_light = 0.98, light_enough = 0.95;
-  bool doubtful = false;
+  auto quality = cut_quality::none;
   found = cut(graph.size);
-  if (!found || !cut_at_level(graph, found, doubtful)) return false;
+  if (!found || !cut_at_level(graph, found, quality)) return false;
+  will_do = quality == cut_quality::certain;
+  if (quality == cut_quality::none) found.weights = {};
+  if (will_do || quality == cut_quality::none) return true;
   const auto weight = static_cast<double>(found.weights.separator());
-  will_do = false;
-  if (weight == 0) return true;
 
   cut refined(graph.size);
   const work_buffer<I> place(graph.size);
@@ -105,7 +106,7 @@ bool cut_grid(const graph_view<I>& graph, float balance, cut& found, bool& will_
   const auto refined_weight = static_cast<double>(refined.weights.separator());
   // The parts keep their better shape if little is lost.
   if (refined_weight < as_light * weight) found = std::move(refined);
-  will_do = !doubtful && refined_weight >= light_enough * weight;
+  will_do = quality == cut_quality::good && refined_weight >= light_enough * weight;
   return true;
 }
 

@@ -71,12 +71,23 @@ template <class I>
 bool refine_separator(const graph_view<I>& graph, float balance, cut& found, I* place, int trials,
                       const thread_group& threads);
 
-/// Cuts a graph at a level of a breadth-first search that starts on its rim. That is for grids whose points have
-/// neighbours along the axes only: no separator is lighter, and none leaves parts of a better shape. The separator
-/// weighs nothing if no component holds more than half of the graph, or if that one is of another kind. It is doubtful
-/// where the graph has a waist elsewhere, or the level falls into pieces.
+enum class cut_quality {
+  none,      // the graph is of another kind
+  doubtful,  // it has a waist elsewhere, or the level falls into pieces
+  good,
+  certain  // one vertex of a tree, or no separator at all: no component holds more than half of the graph
+};
+
+/// Cuts a graph at a level of a breadth-first search that starts on its rim. That is for long and thin graphs, and for
+/// grids whose points have neighbours along the axes only: no separator is lighter, and none leaves parts of a better
+/// shape. False without memory
 template <class I>
-bool cut_at_level(const graph_view<I>& graph, cut& found, bool& doubtful);
+bool cut_at_level(const graph_view<I>& graph, cut& found, cut_quality& quality);
+
+/// Whether every component is many times as long as it is wide, so that minimum degree does as well as a dissection.
+/// False without memory
+template <class I>
+bool look_for_narrow_levels(const graph_view<I>& graph, bool& narrow);
 
 /// Cuts a graph into two parts of about equal weight, each smaller than the graph unless that is empty. The heavier one
 /// has about `balance` times half the weight at most. The result depends on the graph alone.

@@ -45,6 +45,9 @@ inline int64_t deserved_threads(int64_t threads, double work, double share) {
   return static_cast<int64_t>(std::clamp(work / share, 1.0, static_cast<double>(threads)));
 }
 
+/// A solve gives each thread at least so many entries of the factor, counted once for each column.
+inline constexpr double solved_entries_a_thread = 100000;
+
 /// The calling thread's budget for the span of one call: several routines of the layer size their teams by it.
 class scoped_budget {
  public:

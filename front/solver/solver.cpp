@@ -1,6 +1,7 @@
 // The phases of the solver for one value and index type: one analysis, one store for the factor, and refinement.
 #include "front/solver/solver.hpp"
 
+#include "core/direct_solver/ordering/ordering.hpp"
 #include "core/direct_solver/panel_map.hpp"
 #include "core/serv/heap.hpp"
 #include "front/solver/checked_solve.hpp"
@@ -17,7 +18,10 @@ analysis_parameters<I> parameters_for(const checked_matrix<T, I>& a, const orvo_
   constexpr double entries_a_thread = 10000;
   analysis_parameters<I> parameters;
   parameters.threads = deserved_threads(options.threads, a.rows.entries(), entries_a_thread);
-  parameters.domains = std::min<int64_t>(std::bit_floor(static_cast<unsigned>(options.threads)), pds::most_leaves);
+  // A graph that is ordered in one piece has no leaves for several threads.
+  const bool one_piece = a.n <= pds::minimum_degree_limit && orvo_serv_get_dynamic();
+  const auto leaves = static_cast<int64_t>(std::bit_floor(static_cast<unsigned>(options.threads)));
+  parameters.domains = one_piece ? 1 : std::min(leaves, pds::most_leaves);
   parameters.matching = !options.no_matching;
   parameters.last_rows = {options.last_rows, static_cast<size_t>(options.last_count)};
   parameters.dense_last_rows = options.last_count > 0 && options.last_use != ORVO_SOLVER_PARTIAL_SOLVES;
@@ -64,7 +68,7 @@ class typed_solver final : public orvo_solver {
     check_solve(nrhs, b, x, options);
     require(factored_, ORVO_SOLVER_NOT_FACTORED);
     if (nrhs == 0 || rows() == 0) return;
-    const scoped_budget budget(problem_.options.threads);
+    const scoped_budget budget(solving_threads(nrhs, options));
     solve_and_check(nrhs, b, x, options, [&](const T* from, T* to) { store_->solve(nrhs, from, to, options); });
   }
 
@@ -105,6 +109,14 @@ class typed_solver final : public orvo_solver {
 
  private:
   int64_t rows() const { return problem_.matrix.scalar_rows(); }
+
+  /// A small solve stays on one thread with all of its steps, each of which is too short for a team.
+  int solving_threads(int64_t nrhs, const orvo_solve_options& options) const {
+    const int threads = problem_.options.threads;
+    const double entries = static_cast<double>(statistics_.factor_entries) * static_cast<double>(nrhs);
+    const bool small = deserved_threads(threads, entries, solved_entries_a_thread) == 1;
+    return small && options.sweeps == ORVO_SOLVER_FASTEST ? 1 : threads;
+  }
 
   /// Takes the values and lets run(threshold) factor them.
   template <class Run>

@@ -36,15 +36,14 @@ class memory_solve {
     // A caller who names a scheme gets all of the solver's threads for it, however small the factor.
     int64_t threads = request_.record.solve_threads;
     if (sweeps == ORVO_SOLVER_FASTEST) {
-      constexpr double entries_a_thread = 100000;
       const double entries = static_cast<double>(analysed_.l_size + analysed_.u_size);
       // The tree gives each leaf a thread. If the factor is too small for so many, one thread solves a column faster.
-      if (deserved_threads(threads, entries, entries_a_thread) < analysed_.dist_threads) {
+      if (deserved_threads(threads, entries, solved_entries_a_thread) < analysed_.dist_threads) {
         request_.plan.tree_usable = false;
         request_.record.solve_threads = 1;
       }
       sweeps = fastest_sweeps<T>(request_.plan, analysed_.dist_threads, nrhs);
-      threads = deserved_threads(threads, entries * nrhs, entries_a_thread);
+      threads = deserved_threads(threads, entries * nrhs, solved_entries_a_thread);
       if (sweeps == ORVO_SOLVER_BY_BLOCK) request_.plan.threads = threads;
     }
     if (sweeps == ORVO_SOLVER_BY_BLOCK) return by_block(threads, nrhs, b, x);

@@ -80,6 +80,9 @@ TEST(ordering, dissects_any_graph_alike_on_any_team) {
       {"random", random_graph(1500, 2500)},
       {"grid with hubs", with_hub(with_hub(grid_graph(40, 40), 7), 900)},
       {"star", with_hub(graph(700), 0)},
+      {"tree", random_tree(5000)},
+      {"long and thin", grid_graph(4, 1500)},
+      {"many of them", side_by_side(grid_graph(2, 300), grid_graph(2, 300), 7)},
       {"components", side_by_side(grid_graph(30, 30), grid_graph(3, 2), 100)},
       {"no edges", graph(1000)},
       {"clique", grid_graph(1, 1, 1, 230)},
@@ -167,7 +170,9 @@ TEST(ordering, fills_about_as_little_as_metis) {
   const std::pair<graph, double> cases[] = {{grid_graph(90, 90), 1.15},
                                             {grid_graph(16, 16, 16), 0.9},
                                             {side_by_side(graph(300), grid_graph(16, 16, 16)), 0.9},  // fixed unknowns
-                                            {comb_graph(16, 60), 1.15}};
+                                            {comb_graph(16, 60), 1.15},
+                                            {grid_graph(2, 4000), 1.15},
+                                            {random_tree(4000), 1.01}};
   for (const auto& [g, allowed] : cases) {
     const auto fill = [&](const std::vector<int32_t>& place_of) {
       double entries = 0;

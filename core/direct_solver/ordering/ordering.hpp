@@ -166,4 +166,8 @@ ORVO_CORE_API ordering_status orvo_pds_metis_splitgraphorder(const owned_graph<I
 template <class I>
 ORVO_CORE_API void orvo_pds_metis_mmdorder(const owned_graph<I>& graph, I* order, int64_t last);
 
+/// The same for a graph of any size, by approximate degrees
+template <class I>
+ORVO_CORE_API ordering_status orvo_pds_amdorder(const owned_graph<I>& graph, I* order, int64_t last);
+
 }  // namespace orvo::pds

@@ -46,6 +46,13 @@ inline graph random_graph(int n, int edges, unsigned seed = 1) {
   return g;
 }
 
+inline graph random_tree(int n) {
+  graph g(n);
+  std::minstd_rand random(1);
+  for (int v = 1; v < n; ++v) g.join(v, static_cast<int>(random() % v));
+  return g;
+}
+
 inline graph with_hub(graph g, int hub) {
   for (int v = 0; v < g.size(); ++v) g.join(hub, v);
   return g;
