@@ -13,11 +13,28 @@
 #include <filesystem>
 #include <string>
 
+#include "bench/support/sparse.hpp"
 #include "tests/support/solver/grid_matrix.hpp"
 
 namespace orvo::bench {
 
 using test::grid_matrix;
+
+/// The upper triangle of a pattern, with values that make it definite
+inline grid_matrix<double> definite(const sparse& pattern) {
+  grid_matrix<double> a(ORVO_SOLVER_POSITIVE_DEFINITE, {0, 0});
+  a.n = pattern.rows;
+  for (int32_t i = 0; i < pattern.rows; ++i) {
+    for (int32_t p = pattern.start[i] - 1; p < pattern.start[i + 1] - 1; ++p) {
+      const int32_t j = pattern.column[p] - 1;
+      if (j < i) continue;
+      a.columns.push_back(j);
+      a.values.push_back(j == i ? pattern.start[i + 1] - pattern.start[i] : -pattern.value[p]);
+    }
+    a.row_start.push_back(static_cast<int32_t>(a.columns.size()));
+  }
+  return a;
+}
 
 inline void insist(bool succeeded, const char* what) {
   if (succeeded) return;

@@ -49,6 +49,38 @@ inline sparse laplacian(int32_t side, int points) {
   return a;
 }
 
+/// Every row is coupled to the `reach` rows before it and after it.
+inline sparse band(int32_t rows, int32_t reach) {
+  sparse a{rows};
+  for (int32_t i = 0; i < rows; ++i, a.end_row())
+    for (int32_t j = std::max(i - reach, 0); j <= std::min(i + reach, rows - 1); ++j) a.add(j);
+  return a;
+}
+
+/// Every row but the first one is coupled to any row before it.
+inline sparse random_tree(int32_t rows) {
+  std::vector<std::vector<int32_t>> neighbours(rows);
+  std::mt19937 random(1);
+  for (int32_t i = 0; i < rows; ++i) {
+    if (i > 0) neighbours[i].push_back(random() % i);
+    neighbours[i].push_back(i);
+    if (i > 0) neighbours[neighbours[i][0]].push_back(i);
+  }
+  sparse a{rows};
+  for (int32_t i = 0; i < rows; ++i, a.end_row())
+    for (const int32_t j : neighbours[i]) a.add(j);
+  return a;
+}
+
+/// So many copies of a matrix, which nothing couples
+inline sparse side_by_side(const sparse& one, int32_t copies) {
+  sparse a{one.rows * copies};
+  for (int32_t i = 0; i < a.rows; ++i, a.end_row())
+    for (int32_t p = one.start[i % one.rows] - 1; p < one.start[i % one.rows + 1] - 1; ++p)
+      a.add(i / one.rows * one.rows + one.column[p] - 1);
+  return a;
+}
+
 /// Most rows hold a few entries, few hold many thousands: the links of a network. With `neighbours` the links of a row
 /// lie as near to it as there is room; else they go anywhere, and fetching x costs more than reading the matrix.
 inline sparse network(int32_t rows, double entries, bool neighbours) {

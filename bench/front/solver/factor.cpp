@@ -9,7 +9,6 @@
 
 #include "bench/support/direct_solvers.hpp"
 #include "bench/support/ratio.hpp"
-#include "bench/support/sparse.hpp"
 #include "orvo/serv.h"
 
 using namespace orvo;
@@ -18,22 +17,6 @@ using namespace orvo::bench;
 namespace {
 
 using matrix = grid_matrix<double>;
-
-/// The upper triangle of a pattern, with values that make it definite
-matrix definite(const sparse& pattern) {
-  matrix a(ORVO_SOLVER_POSITIVE_DEFINITE, {0, 0});
-  a.n = pattern.rows;
-  for (int32_t i = 0; i < pattern.rows; ++i) {
-    for (int32_t p = pattern.start[i] - 1; p < pattern.start[i + 1] - 1; ++p) {
-      const int32_t j = pattern.column[p] - 1;
-      if (j < i) continue;
-      a.columns.push_back(j);
-      a.values.push_back(j == i ? pattern.start[i + 1] - pattern.start[i] : -pattern.value[p]);
-    }
-    a.row_start.push_back(static_cast<int32_t>(a.columns.size()));
-  }
-  return a;
-}
 
 /// [H B^T; B 0]: H is a cube of even side, and each constraint ties the unknowns 2 k and 2 k + 1.
 matrix saddle_point(int32_t side) {

@@ -1,10 +1,10 @@
 // x = A \ b, once: from a matrix to a solution, beside CHOLMOD and MUMPS with their own defaults.   once [WORD]   only
 // the cases that hold it
 //
-// Ours refines x, as a user gets it, and the peers don't. Each peer runs in a process of its own, with its BLAS on 1 and
-// on all threads; its better time counts.
+// Whoever solves once pays for a first call, so every solve has a process of its own; the best of several counts. The
+// peers' BLAS has all threads or one in turn. Ours checks and refines x, as a user gets it, and the peers don't.
 #include <cmath>
-#include <memory>
+#include <functional>
 #include <string>
 
 #include "bench/support/direct_solvers.hpp"
@@ -16,51 +16,75 @@ using namespace orvo::bench;
 
 namespace {
 
+using matrix = grid_matrix<double>;
+
+matrix grid(test::grid size) { return {ORVO_SOLVER_POSITIVE_DEFINITE, size}; }
+
 const struct {
   const char* name;
-  test::grid size;
-} cases[] = {{"700^2", {700, 700}}, {"1000^2", {1000, 1000}}, {"50^3", {50, 50, 50}}};
+  std::function<matrix()> make;
+} cases[] = {{"700^2",
+              [] {
+                return grid({700, 700});
+              }},
+             {"1000^2",
+              [] {
+                return grid({1000, 1000});
+              }},
+             {"50^3",
+              [] {
+                return grid({50, 50, 50});
+              }},
+             {"band, 20 to each side", [] { return definite(band(100'000, 20)); }},
+             {"band, 2 to each side", [] { return definite(band(500'000, 2)); }},
+             {"random tree", [] { return definite(random_tree(300'000)); }},
+             {"2,000 small systems", [] { return definite(side_by_side(laplacian(5, 7), 2'000)); }}};
 
-grid_matrix<double> matrix_of(size_t number) { return {ORVO_SOLVER_POSITIVE_DEFINITE, cases[number].size}; }
-
-/// The best of several times that a new solver takes from the matrix to x
-template <class Make>
-double time_once(int rounds, const std::vector<double>& b, Make&& make) {
-  double best = INFINITY;
-  for (int round = 0; round < rounds; ++round)
-    best = std::min(best, seconds([&] {
-                      const auto solver = make();
-                      solver->analyse();
-                      solver->factor();
-                      solver->solve(b);
-                    }));
-  return best;
+double time_ours(const matrix& a, const std::vector<double>& b) {
+  std::vector<double> x(a.n);
+  return seconds([&] {
+    const orvo_solver_matrix description = a.description();
+    orvo_solver* solver;
+    insist(orvo_solver_analyse(&description, nullptr, &solver) == ORVO_SOLVER_OK, "our analysis");
+    insist(orvo_solver_factor(solver, a.values.data()) == ORVO_SOLVER_OK, "our factorization");
+    insist(orvo_solver_solve(solver, 1, b.data(), x.data(), nullptr) == ORVO_SOLVER_OK, "our solve");
+    orvo_solver_release(solver);
+  });
 }
 
-struct our_solver : own_solver<double> {
-  explicit our_solver(const grid_matrix<double>& a) : own_solver(a, {}), x(a.n) {}
-  void solve(const std::vector<double>& b) { own_solver::solve(1, b.data(), x.data()); }
-  std::vector<double> x;
-};
-
-template <class Solver>
-struct peer_solver : Solver {
-  using Solver::Solver;
-  void solve(const std::vector<double>& b) { Solver::solve(1, b.data()); }
-};
+template <class Peer>
+double time_peer(Peer&& peer, const std::vector<double>& b) {
+  return seconds([&] {
+    peer.analyse();
+    peer.factor();
+    peer.solve(1, b.data());
+  });
+}
 
 /// What a process of its own does
-void serve(size_t number, const std::string& who, int threads) {
-  const grid_matrix<double> a = matrix_of(number);
+void serve(size_t number, const std::string& who, int blas_threads) {
+  const matrix a = cases[number].make();
   const std::vector<double> b = a.right_hand_sides(1);
-  const auto cholmod = [&] { return std::make_unique<peer_solver<cholmod_solver>>(a, std::vector<int32_t>(), true); };
-  const auto mumps = [&] { return std::make_unique<peer_solver<mumps_solver<double>>>(a); };
+  set_peer_blas_threads(blas_threads);
+  double time;
+  if (who == "ours")
+    time = time_ours(a, b);
+  else if (who == "CHOLMOD")
+    time = time_peer(cholmod_solver(a, {}, true), b);
+  else
+    time = time_peer(mumps_solver<double>(a), b);
+  printf("%g 0\n", time);
+}
+
+double best_of_processes(size_t number, const std::string& who) {
+  constexpr int rounds = 3;
   double best = INFINITY;
-  for (const int blas_threads : {threads, 1}) {
-    set_peer_blas_threads(blas_threads);
-    best = std::min(best, who == "CHOLMOD" ? time_once(1, b, cholmod) : time_once(1, b, mumps));
-  }
-  printf("%g 0\n", best);
+  for (int round = 0; round < rounds; ++round)
+    for (const int blas_threads : {orvo_serv_get_max_threads(), 1}) {
+      const std::string call = std::to_string(number) + " " + who + " " + std::to_string(blas_threads);
+      best = std::min(best, ask_own_copy(who != "ours", call).first);
+    }
+  return best;
 }
 
 }  // namespace
@@ -73,12 +97,10 @@ int main(int count, char** arguments) {
   print_peer_blas();
   for (size_t number = 0; number < std::size(cases); ++number) {
     if (count > 1 && std::string(cases[number].name).find(arguments[1]) == std::string::npos) continue;
-    const grid_matrix<double> a = matrix_of(number);
-    const double ours = time_once(5, a.right_hand_sides(1), [&] { return std::make_unique<our_solver>(a); });
+    const double ours = best_of_processes(number, "ours");
     printf("x = A \\ b, once, %s: %.3f s", cases[number].name, ours);
     for (const std::string peer : {"CHOLMOD", "MUMPS"}) {
-      const std::string call = std::to_string(number) + " " + peer + " " + std::to_string(orvo_serv_get_max_threads());
-      const double theirs = ask_own_copy(true, call).first;
+      const double theirs = best_of_processes(number, peer);
       printf(";  %s %.3f s, ratio %.2f", peer.c_str(), theirs, theirs / ours);
     }
     printf("\n");
