@@ -13,6 +13,8 @@ void release_prepared(prepared_data<I>* p) {
   if (!p) return;
   for (level_analysis<I>* levels : {p->lower_levels, p->upper_levels})
     if (levels) release(levels->level_start, levels->level_rows, levels);
+  for (step_plan<I>* steps : {p->lower_steps, p->upper_steps})
+    if (steps) release(steps->start, steps->pieces, steps);
   if (p->factors) release(p->factors->lu, p->factors->pivots, p->factors);
   release(p->diagonal_positions, p->general_parts, p->symmetric_parts, p->lower_parts, p->upper_parts, p);
 }

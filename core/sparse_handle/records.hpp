@@ -58,6 +58,16 @@ struct level_analysis {
   I first_wide_level, wide_level_end;
 };
 
+/// The rows of a triangle in steps, which are cut into runs, and these into pieces of consecutive rows. A run needs
+/// only earlier steps and itself. A plan with one run has no arrays.
+template <class I>
+struct step_plan {
+  I steps, runs;
+  I* start;             // of run r in step s: start[s runs + r]; it ends at the next start
+  I* pieces;            // piece p is rows pieces[2 p] to pieces[2 p + 1] - 1
+  double microseconds;  // that one thread takes
+};
+
 /// LU factors of the diagonal blocks as they lie in memory: of a block by rows they are those of its transpose.
 struct diagonal_factors {
   void* lu;
@@ -85,8 +95,11 @@ struct prepared_data {
   partition_table<I>* symmetric_parts;
   partition_table<I>* lower_parts;
   partition_table<I>* upper_parts;
+  step_plan<I>* lower_steps;  // as the levels
+  step_plan<I>* upper_steps;
 
   level_analysis<I>*& levels(uint32_t fill) { return fill == ORVO_SPARSE_LOWER ? lower_levels : upper_levels; }
+  step_plan<I>*& steps(uint32_t fill) { return fill == ORVO_SPARSE_LOWER ? lower_steps : upper_steps; }
 };
 
 /// The transposed pattern of the plain block, kept from one analysis to the next

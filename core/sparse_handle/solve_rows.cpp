@@ -4,6 +4,7 @@
 #include "core/prefetch.hpp"
 #include "core/sparse_handle/blocks.hpp"
 #include "core/spblas/dense_block.hpp"
+#include "core/spblas/late_quotient.hpp"
 
 namespace orvo::handles {
 namespace {
@@ -66,6 +67,39 @@ void solve_elements(const analysed_rows<T, I> s, row_list<I> rows, T alpha, cons
       sum /= spblas::diagonal_of(s.code, d);
     }
     y[i] = sum;
+  }
+}
+
+/// Consecutive rows of a triangle, single elements and one vector. A row often needs the one just before, and then
+/// waits for it: so that element comes last, from its register and not from memory.
+template <bool lower, class T, class I>
+void solve_neighbours(const analysed_rows<T, I> s, range rows, T alpha, const T* x, T* y) {
+  const bool reads_diagonal = s.code.diag == diagonal::n;
+  T latest = T(0);
+  int64_t latest_row = -1;
+  for (int64_t step = 0; step < rows.size(); ++step) {
+    const int64_t i = lower ? rows.first + step : rows.last - 1 - step;
+    T sum = alpha == T(1) ? x[i] : alpha * x[i], on_diagonal = T(0);
+    const range row = s.a.row(i);
+    const int64_t left_end = int64_t{s.positions[i]} - s.a.base;
+    int64_t right = left_end;
+    if (!lower || reads_diagonal)
+      for (; right < row.last && s.a.column(right) == i; ++right) on_diagonal += s.a.val[right];
+
+    const range beside = lower ? range{row.first, left_end} : range{right, row.last};
+    if (!beside.empty()) {
+      const int64_t nearest = lower ? beside.last - 1 : beside.first;
+      for (int64_t p = lower ? beside.first : beside.last - 1; p != nearest; p += lower ? 1 : -1) {
+        T value = s.a.val[p];
+        if constexpr (!is_complex<T>) asm("" : "+x"(value));  // as above
+        sum -= value * y[s.a.column(p)];
+      }
+      const int64_t j = s.a.column(nearest);
+      sum -= s.a.val[nearest] * (j == latest_row ? latest : y[j]);
+    }
+    if (reads_diagonal) sum = spblas::late_quotient(sum, on_diagonal);
+    y[i] = latest = sum;
+    latest_row = i;
   }
 }
 
@@ -153,10 +187,14 @@ void factor_block(const block_rows<T, I>& a, int64_t i, bool conjugated, T* lu, 
 
 template <class T, class I>
 void solve_rows(const analysed_rows<T, I>& s, row_list<I> rows, T alpha, dense<const T> x, dense<T> y, int64_t n) {
-  if (s.a.lb == 1 && !s.a.whole_diagonal_blocks && n == 1 && x.row_step == 1 && y.row_step == 1)
-    return solve_elements(s, rows, alpha, x.data, y.data);
-  for (int64_t place = rows.places.first; place < rows.places.last; ++place)
-    solve_block_row(s, rows[place], alpha, x, y, n);
+  const bool backwards = !rows.list && s.code.tri == triangle::u;
+  if (s.a.lb == 1 && !s.a.whole_diagonal_blocks && n == 1 && x.row_step == 1 && y.row_step == 1) {
+    if (rows.list || s.code.type != matrix_type::t) return solve_elements(s, rows, alpha, x.data, y.data);
+    return (backwards ? solve_neighbours<false, T, I> : solve_neighbours<true, T, I>)(s, rows.places, alpha, x.data,
+                                                                                      y.data);
+  }
+  for (int64_t step = 0; step < rows.places.size(); ++step)
+    solve_block_row(s, rows[backwards ? rows.places.last - 1 - step : rows.places.first + step], alpha, x, y, n);
 }
 
 template <class T, class I>

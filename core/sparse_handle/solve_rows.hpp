@@ -15,7 +15,8 @@ struct analysed_rows {
   const diagonal_factors* factors;  // read where whole diagonal blocks count
 };
 
-/// Some places of a list of rows; without a list, the rows of these numbers
+/// Some places of a list of rows; without a list, the rows of these numbers, of an upper triangle from the last one
+/// back
 template <class I>
 struct row_list {
   const I* list;

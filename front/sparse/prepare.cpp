@@ -58,12 +58,14 @@ bool attach(Record*& slot) {
   return slot != nullptr;
 }
 
-/// Whether the levels of a prepared solve hold enough work to repay their barriers
+/// Whether a prepared triangle is worth its kernel: one without a plan of steps needs levels that hold enough work to
+/// repay their barriers.
 template <class I>
 bool levels_are_wide(const handle<I>& a, const hint<I>& h) {
   const bool plain = h.op == ORVO_SPARSE_PLAIN, lower = (h.descr.fill == ORVO_SPARSE_LOWER) == plain;
   const format_block<I>& f = plain ? *a.plain : *a.transposed;
   prepared_data<I>& prepared = plain ? *a.prepared_n : *a.prepared_t;
+  if (prepared.steps(h.descr.fill)) return true;
   const I* diagonal = prepared.diagonal_positions;
   int64_t entries = 0;
   for (int64_t i = 0; i < f.rows; ++i) entries += lower ? diagonal[i] - f.start[i] + 1 : f.end[i] - diagonal[i];

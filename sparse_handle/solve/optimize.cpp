@@ -4,6 +4,7 @@
 #include "sparse_handle/convert/transpose.hpp"
 #include "sparse_handle/solve/kernels.hpp"
 #include "sparse_handle/solve/levels.hpp"
+#include "sparse_handle/solve/steps.hpp"
 #include "sparse_handle/sort_rows.hpp"
 
 namespace orvo::handles {
@@ -50,9 +51,14 @@ int find_levels(const handle<I>& a, const working_pair<I>& work, uint32_t fill, 
   const format_block<I>* other = work.transposed ? a.plain : a.transposed;
   if (!other)
     if (const int status = fill_cache<T>(a, cache)) return status;
-  return analyse_levels<I>({*work.block, work.prepared->diagonal_positions, work.side(triangle_of(fill)),
-                            other ? other->start : cache.start, other ? other->index : cache.index},
-                           slot);
+  const spblas::triangle side = work.side(triangle_of(fill));
+  const I* positions = work.prepared->diagonal_positions;
+  const int status = analyse_levels<I>(
+      {*work.block, positions, side, other ? other->start : cache.start, other ? other->index : cache.index}, slot);
+  if (status != ORVO_SPARSE_OK) return status;
+  plan_steps<I>({*work.block, positions, side}, std::min(library_team(), shared_levels::largest_team),
+                work.prepared->steps(fill));
+  return ORVO_SPARSE_OK;
 }
 
 /// `missing` is the status for a row without its diagonal block.
@@ -114,7 +120,8 @@ int optimize_trsv(T, handle<I>& a, hint<I>& h, orvo_sparse_transpose_cache** cac
       return status;
   if (has_whole_blocks(a.format, descr.type))
     if (const int status = factor_diagonal<T>(work, ORVO_SPARSE_ALLOCATION_FAILED)) return status;
-  return install(h, by_levels ? &solve_by_levels<T, I> : &solve_by_rows<T, I>);
+  if (!by_levels) return install(h, solve_by_rows<T, I>);
+  return install(h, work.prepared->steps(descr.fill) ? solve_by_steps<T, I> : solve_by_levels<T, I>);
 }
 
 template <class T, class I>

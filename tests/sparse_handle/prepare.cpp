@@ -155,9 +155,61 @@ TEST(Levels, WideOnesHaveMoreThanAThirtiethOfTheAverage) {
   }
 }
 
-TEST(Levels, TheFrontKeepsWideOnesAndEveryTeamGivesTheSameBits) {
+/// Rows that need the neighbours of a grid point above it and on its left, and some rows with one need more
+matrix_of grid_triangles(int64_t width, int64_t height) {
+  matrix_of m = matrix_of::banded(width * height, {-width, -1, 0, 1, width});
+  std::erase_if(m.entries, [&](const auto& e) {
+    return std::min(e.row, e.col) % width == width - 1 && e.row != e.col && std::abs(e.row - e.col) == 1;
+  });
+  for (int64_t i = 7 * width; i < m.rows; i += 5 * width + 3) m.entries.push_back({i, i - 7 * width, T(1)});
+  return m;
+}
+
+TEST(SolveSteps, RunsNeedOnlyEarlierStepsAndThemselves) {
+  const matrix_of matrices[] = {grid_triangles(40, 50), grid_triangles(200, 9), matrix_of::banded(300, {-1, 0, 1})};
+  for (const matrix_of& m : matrices)
+    for (const int threads : {2, 5})
+      for (const uint32_t op : {ORVO_SPARSE_PLAIN, ORVO_SPARSE_TRANSPOSED})
+        for (const orvo_sparse_descr part : {lower_triangle, upper_triangle}) {
+          const with_team team(threads);
+          wrapped<T, I> a(m, {.base = 1});
+          ASSERT_EQ(a.analyse(on_vector(part, op)), ORVO_SPARSE_OK);
+          const auto& prepared = *(op == ORVO_SPARSE_PLAIN ? a.record().prepared_n : a.record().prepared_t);
+          const step_plan<I>* plan = part.fill == ORVO_SPARSE_LOWER ? prepared.lower_steps : prepared.upper_steps;
+          ASSERT_TRUE(plan);
+          ASSERT_EQ(plan->runs, threads);
+          const bool backwards = (part.fill == ORVO_SPARSE_UPPER) == (op == ORVO_SPARSE_PLAIN);
+
+          std::vector<I> step(m.rows, -1), run(m.rows), turn(m.rows);
+          I turns = 0;
+          for (I r = 0; r < plan->steps * plan->runs; ++r)
+            for (I p = plan->start[r]; p < plan->start[r + 1]; ++p)
+              for (I k = plan->pieces[2 * p]; k < plan->pieces[2 * p + 1]; ++k) {
+                const I i = backwards ? plan->pieces[2 * p] + plan->pieces[2 * p + 1] - 1 - k : k;
+                ASSERT_EQ(step[i], -1);
+                step[i] = r / plan->runs;
+                run[i] = r;
+                turn[i] = turns++;
+              }
+          ASSERT_EQ(turns, m.rows);
+          for (const element& e : elements(m, meaning(m, {}, on_vector(part, op), true).second))
+            if (e.row != e.col) {
+              ASSERT_TRUE(step[e.col] < step[e.row] || (run[e.col] == run[e.row] && turn[e.col] < turn[e.row]));
+            }
+        }
+}
+
+TEST(SolveSteps, AreFewOnAGrid) {
+  const with_team team(4);
+  wrapped<T, I> a(grid_triangles(300, 300));
+  ASSERT_EQ(a.analyse(on_vector(lower_triangle)), ORVO_SPARSE_OK);
+  EXPECT_LT(a.record().prepared_n->lower_steps->steps, a.record().prepared_n->lower_levels->levels / 4);
+}
+
+TEST(SolveSteps, EveryTeamGivesTheSameBitsWhateverThePlan) {
   const orvo_sparse_use use = on_vector(lower_triangle, ORVO_SPARSE_TRANSPOSED);
-  for (const int64_t reach : {1, 5000}) {
+  // Rows that need the one before come in steps, wide levels stay levels, and of narrow ones nothing is kept.
+  for (const int64_t reach : {1, 2, 5000}) {
     auto m = matrix_of::banded(100000, {-reach, 0});
     m.dominate_diagonal();
     const wrapped<T, I> a(m);
@@ -165,12 +217,13 @@ TEST(Levels, TheFrontKeepsWideOnesAndEveryTeamGivesTheSameBits) {
     orvo_sparse_expect_solve(a, use);
     ASSERT_EQ(orvo_sparse_prepare(a), ORVO_SPARSE_OK);
     EXPECT_EQ(a.record().prepared_t->lower_levels->levels, 100000 / reach);
-    EXPECT_EQ(a.last_hint(trsv_hints).kernel != nullptr, reach > 1);
-    EXPECT_EQ(a.record().transposed != nullptr, reach > 1);
+    EXPECT_EQ(a.record().prepared_t->lower_steps != nullptr, reach == 1);
+    EXPECT_EQ(a.last_hint(trsv_hints).kernel != nullptr, reach != 2);
+    EXPECT_EQ(a.record().transposed != nullptr, reach != 2);
     EXPECT_TRUE(computes(a, use, true));
 
     std::vector<T> first;
-    for (const int threads : {1, 3, 8}) {
+    for (const int threads : {1, 2, 3, 8}) {
       const with_team team(threads);
       std::vector<T> y(m.rows, T(1, 2));
       const T one = 1;
@@ -179,6 +232,24 @@ TEST(Levels, TheFrontKeepsWideOnesAndEveryTeamGivesTheSameBits) {
       EXPECT_TRUE(y == first);
     }
   }
+}
+
+TEST(SolveSteps, SolveBothTrianglesAndBlocks) {
+  auto m = grid_triangles(60, 40);
+  m.dominate_diagonal();
+  const with_team team(3);
+  for (const storage s : {storage{ORVO_SPARSE_CSR, 1}, {ORVO_SPARSE_BSR, 0, 2}})
+    for (const uint32_t op : {ORVO_SPARSE_PLAIN, ORVO_SPARSE_TRANSPOSED})
+      for (orvo_sparse_descr part : {lower_triangle, upper_triangle})
+        for (const uint32_t diag : {ORVO_SPARSE_NON_UNIT, ORVO_SPARSE_UNIT}) {
+          part.diag = diag;
+          const wrapped<T, I> a(m, s);
+          orvo_sparse_expect_solve(a, on_vector(part, op));
+          ASSERT_EQ(orvo_sparse_prepare(a), ORVO_SPARSE_OK);
+          const auto& prepared = *(op == ORVO_SPARSE_PLAIN ? a.record().prepared_n : a.record().prepared_t);
+          ASSERT_TRUE(part.fill == ORVO_SPARSE_LOWER ? prepared.lower_steps : prepared.upper_steps);
+          EXPECT_TRUE(computes(a, on_vector(part, op), true));
+        }
 }
 
 TEST(Levels, DontWaitForThreadsThatAreAway) {

@@ -1,9 +1,9 @@
 // Substitution with a triangular or diagonal matrix in compressed rows.
 #include <array>
-#include <cmath>
 
 #include "core/registers.hpp"
 #include "core/spblas/csr/csr.hpp"
+#include "core/spblas/late_quotient.hpp"
 #include "core/spblas/panels.hpp"
 
 namespace orvo::spblas {
@@ -72,18 +72,6 @@ template <class T, class I>
   int64_t bits = 0;
   for (int64_t k = 0; k < lane_count<int64_t>; ++k) bits |= words[k];
   return bits == 0;
-}
-
-/// x / d, where x comes late and d early: the processor has 1 / d by then. Unless that is a normal number, it has lost
-/// digits.
-template <class T>
-[[gnu::always_inline]] inline T late_quotient(T x, T d) {
-  if constexpr (is_complex<T>) {
-    return x / d;
-  } else {
-    const T inverse = 1 / d;
-    return std::isnormal(inverse) ? x * inverse : x / d;
-  }
 }
 
 /// The same substitution. A row whose columns ascend, as in most matrices, is read only up to the diagonal: many hold

@@ -1,0 +1,226 @@
+#include "sparse_handle/solve/steps.hpp"
+
+#include <numeric>
+#include <tuple>
+
+#include "core/test_seam.h"
+#include "services/split.hpp"
+
+namespace orvo::handles {
+namespace {
+
+// What takes how long, in quarters of a nanosecond (measured)
+constexpr int64_t row_time = 4;
+constexpr int64_t entry_time = 2;
+constexpr int64_t surprise_time = 20;  // a row that is longer or shorter than the one before: a branch guessed wrong
+constexpr int64_t near_jump = 60;      // to rows elsewhere, which mostly lie in a cache
+constexpr int64_t far_jump = 500;      //  or not
+constexpr int64_t values_in_cache = 1'000'000;
+constexpr int64_t step_time = 4400;  // until all threads know that a step has ended
+
+/// A triangle whose rows count in the order of the solve: of an upper triangle, the last row is row 0.
+template <class I>
+struct ordered_triangle {
+  const solve_pattern<I>& pattern;
+  bool lower = pattern.side == spblas::triangle::l;
+  int64_t size = pattern.rows.rows, base = pattern.rows.base;
+
+  int64_t turned(int64_t i) const { return lower ? i : size - 1 - i; }
+  /// The places of the entries beside the diagonal
+  range entries(int64_t row) const {
+    const format_block<I>& a = pattern.rows;
+    const int64_t i = turned(row), end = a.end[i] - base;
+    int64_t p = pattern.positions[i] - base;
+    if (lower) return {a.start[i] - base, p};
+    while (p < end && a.index[p] - base == i) ++p;
+    return {p, end};
+  }
+  /// The row that an entry needs
+  int64_t needed(int64_t p) const { return turned(pattern.rows.index[p] - base); }
+  /// The last row that these entries need
+  int64_t latest(range entries) const { return needed(lower ? entries.last - 1 : entries.first); }
+};
+
+/// Which chain needs which
+template <class I>
+struct chain_graph {
+  int64_t chains = 0, values = 0;
+  int64_t time = 0;      // of one thread
+  work_buffer<I> first;  // row of each chain, and where the last one ends
+  work_buffer<int64_t> times;
+  work_buffer<I> needs;       // so many others
+  work_buffer<I> user_start;  // the chains that need chain c: users[user_start[c]] to the next start
+  work_buffer<I> users;
+};
+
+/// Cuts the rows into chains of at most this length, and counts the entries.
+template <class I>
+int64_t cut_chains(const ordered_triangle<I>& a, int64_t longest, chain_graph<I>& g, I* chain_of) {
+  int64_t entries = 0;
+  g.chains = 0;
+  for (int64_t i = 0, begin = 0; i < a.size; ++i) {
+    const range row = a.entries(i);
+    if (i == 0 || i - begin == longest || row.empty() || a.latest(row) < begin)
+      g.first[g.chains++] = static_cast<I>(begin = i);
+    chain_of[i] = static_cast<I>(g.chains - 1);
+    entries += row.size();
+  }
+  return entries;
+}
+
+/// False if the rows hardly form chains, or without memory
+template <class I>
+bool build_chains(const ordered_triangle<I>& a, chain_graph<I>& g) {
+  constexpr int64_t long_chain = 64, short_chain = 8;
+  work_buffer<I> chain_of(a.size);
+  g.first = work_buffer<I>(a.size + 1);
+  if (!chain_of || !g.first) return false;
+  int64_t entries = cut_chains(a, long_chain, g, chain_of.data());
+  if (g.chains * 2 * short_chain > a.size) entries = cut_chains(a, short_chain, g, chain_of.data());  // they are uneven
+  g.first[g.chains] = static_cast<I>(a.size);
+  if (2 * g.chains > a.size + 2) return false;
+
+  work_buffer<I> needed(entries), last_user(g.chains);
+  g.times = work_buffer<int64_t>(g.chains);
+  g.needs = work_buffer<I>(g.chains);
+  g.user_start = work_buffer<I>(g.chains + 1);
+  if (!needed || !last_user || !g.times || !g.needs || !g.user_start) return false;
+  std::fill_n(last_user.data(), g.chains, I(-1));
+  std::fill_n(g.user_start.data(), g.chains + 1, I(0));
+  const int64_t values = int64_t{a.pattern.rows.block_size} * a.pattern.rows.block_size;
+  g.values = values * entries;
+  int64_t pairs = 0, length = 0;
+  g.time = 0;
+  for (int64_t c = 0; c < g.chains; ++c) {
+    const int64_t before = pairs;
+    int64_t time = 0;
+    for (int64_t i = g.first[c]; i < g.first[c + 1]; ++i) {
+      const range row = a.entries(i);
+      time += row_time + entry_time * values * row.size();
+      if (std::exchange(length, row.size()) != row.size()) time += surprise_time;
+      for (int64_t p = row.first; p < row.last; ++p) {
+        const I other = chain_of[a.needed(p)];
+        if (other == c || std::exchange(last_user[other], static_cast<I>(c)) == c) continue;
+        needed[pairs++] = other;
+        ++g.user_start[other];
+      }
+    }
+    g.needs[c] = static_cast<I>(pairs - before);
+    g.times[c] = time;
+    g.time += time;
+  }
+
+  g.users = work_buffer<I>(pairs);
+  if (!g.users) return false;
+  std::partial_sum(&g.user_start[0], &g.user_start[g.chains], &g.user_start[0]);  // where the users of each chain end
+  g.user_start[g.chains] = static_cast<I>(pairs);
+  for (int64_t c = g.chains - 1; c >= 0; --c)
+    for (int64_t k = 0; k < g.needs[c]; ++k) g.users[--g.user_start[needed[--pairs]]] = static_cast<I>(c);
+  return true;
+}
+
+/// A plan in the making; `time` is what a solve by it takes
+template <class I>
+struct draft {
+  int64_t steps = 0, time = 0;
+  work_buffer<I> start, pieces;
+};
+
+/// Makes up the steps one after another, as if the runs of a step were carried out in turn. False without memory, or as
+/// soon as it is clear that they wouldn't gain much.
+template <class I>
+bool make_steps(const ordered_triangle<I>& a, chain_graph<I>& g, int64_t runs, draft<I>& plan) {
+  const int64_t fixed_time = orvo_core_seam.teams_for_any_work ? 0 : step_time;
+  const int64_t most_steps = fixed_time > 0 ? std::min(g.chains, g.time / fixed_time) : g.chains;
+  plan.start = work_buffer<I>(most_steps * runs + 1);
+  plan.pieces = work_buffer<I>(2 * g.chains);
+  work_buffer<I> ready(g.chains), later(g.chains), queue(g.chains);
+  work_buffer<int64_t> last_run(g.chains);  // that computed something a chain needs
+  if (!plan.start || !plan.pieces || !ready || !later || !queue || !last_run) return false;
+  std::fill_n(last_run.data(), g.chains, -1);
+  const int64_t jump_time = g.values > values_in_cache ? far_jump : near_jump;
+  int64_t left = 0, pieces = 0;
+  for (int64_t c = 0; c < g.chains; ++c)
+    if (g.needs[c] == 0) ready[left++] = static_cast<I>(c);
+
+  int64_t share = step_time;  // of a run, in time
+  for (; left > 0; ++plan.steps) {
+    if (plan.steps == most_steps) return false;
+    const int64_t first_run = plan.steps * runs, several = first_run + runs;
+    int64_t put_off = 0, longest = 0, sum = 0;
+    for (int64_t run = first_run; run < several; ++run) {
+      const range part = split_even(left, runs, run - first_run);
+      std::copy(&ready[part.first], &ready[part.last], &queue[0]);
+      int64_t done = 0, known = part.size(), time = 0;
+      for (; done < known && time < share; ++done) {
+        const int64_t c = queue[done];
+        time += g.times[c];
+        for (int64_t k = g.user_start[c]; k < g.user_start[c + 1]; ++k) {
+          const I user = g.users[k];
+          int64_t& last = last_run[user];
+          last = last < first_run || last == run ? run : several;
+          if (--g.needs[user] > 0) continue;
+          if (last == run)
+            queue[known++] = user;
+          else
+            later[put_off++] = user;
+        }
+      }
+      std::copy(&queue[done], &queue[known], &later[put_off]);
+      put_off += known - done;
+
+      // The chains of the run in their order, joined to pieces of the matrix
+      std::sort(&queue[0], &queue[done]);
+      plan.start[run] = static_cast<I>(pieces);
+      for (int64_t k = 0; k < done; ++k) {
+        const int64_t c = queue[k];
+        if (k > 0 && queue[k - 1] == c - 1) {
+          plan.pieces[2 * pieces - 1] = g.first[c + 1];
+          continue;
+        }
+        plan.pieces[2 * pieces] = g.first[c];
+        plan.pieces[2 * pieces + 1] = g.first[c + 1];
+        ++pieces;
+        time += jump_time;
+      }
+      longest = std::max(longest, time);
+      sum += time;
+    }
+    plan.time += longest + fixed_time;
+    if (fixed_time > 0 && 3 * plan.time > 2 * g.time) return false;
+    const bool busy = 10 * sum > 9 * runs * longest;
+    share = busy ? 2 * share : std::max(share / 2, step_time);
+    std::swap(ready, later);
+    left = put_off;
+  }
+  plan.start[plan.steps * runs] = static_cast<I>(pieces);
+  for (int64_t k = 0; !a.lower && k < pieces; ++k) {
+    I* piece = &plan.pieces[2 * k];
+    std::tie(piece[0], piece[1]) = std::pair(static_cast<I>(a.size - piece[1]), static_cast<I>(a.size - piece[0]));
+  }
+  return true;
+}
+
+}  // namespace
+
+template <class I>
+void plan_steps(const solve_pattern<I>& pattern, int64_t team, step_plan<I>*& slot) {
+  const ordered_triangle<I> a{pattern};
+  chain_graph<I> graph;
+  draft<I> plan;
+  auto record = new_record<step_plan<I>>();
+  if (!record || !build_chains(a, graph)) return;
+  record[0] = {1, 1, nullptr, nullptr, graph.time / 4000.0};
+  if (team > 1 && make_steps(a, graph, team, plan)) {
+    record[0].steps = static_cast<I>(plan.steps);
+    record[0].runs = static_cast<I>(team);
+    record[0].start = plan.start.release();
+    record[0].pieces = plan.pieces.release();
+  }
+  slot = record.release();
+}
+
+#define ORVO_INSTANTIATE(w, I) template void plan_steps(const solve_pattern<I>&, int64_t, step_plan<I>*&);
+ORVO_SPARSE_FOR_EACH_WIDTH(ORVO_INSTANTIATE)
+
+}  // namespace orvo::handles

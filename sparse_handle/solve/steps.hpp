@@ -1,0 +1,31 @@
+// The rows of a triangle in a few coarse steps, each cut into runs that don't need each other. Levels of a mesh hold
+// some hundred rows; here a run goes on to all rows that only its own rows make ready. On a grid whose rows need their
+// neighbours above and on the left, three runs take diamonds:
+//
+//   0 1 2 2 4 4      the step in which each row is computed
+//   1 2 2 4 4 4
+//   2 2 4 4 4 6
+//   2 4 4 4 6 6
+//
+// Rows are taken in chains: consecutive ones, each of which needs another one of its chain. So a run reads longer
+// pieces of the matrix, and a plan is made in the time of a few solves.
+#pragma once
+
+#include "core/sparse_handle/records.hpp"
+
+namespace orvo::handles {
+
+/// A square pattern with sorted rows. `positions` are those of the diagonal.
+template <class I>
+struct solve_pattern {
+  const format_block<I>& rows;
+  const I* positions;
+  spblas::triangle side;
+};
+
+/// Stores a plan for a team of this size, or nothing where the rows form no chains or memory is lacking. It has a
+/// single run where one thread is faster.
+template <class I>
+void plan_steps(const solve_pattern<I>& pattern, int64_t team, step_plan<I>*& slot);
+
+}  // namespace orvo::handles
