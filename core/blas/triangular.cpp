@@ -150,7 +150,7 @@ struct triangular_call {
     triangle.unit = orvo::upper(diag) == 'U';
     const T* const corner = a + r.first * (lda + 1);
     for (int j = 0; j < count; ++j) {
-      if (!triangle.unit) triangle.reciprocal[j] = T(1) / element(corner, place(j), place(j));
+      triangle.reciprocal[j] = triangle.unit ? T(1) : T(1) / element(corner, place(j), place(j));
       for (int i = j + 1; i < count; ++i) triangle.factor[j][i] = element(corner, place(i), place(j));
     }
 
@@ -158,18 +158,17 @@ struct triangular_call {
     const int64_t systems = left ? n : m, to_next = left ? ldb : 1, to_unknown = left ? 1 : ldb;
     T* at = block(r.first);
     int64_t done = 0;
-    if (!left || count % size == 0)
-      for (; done + size <= systems; done += size, at += size * to_next) {
-        pack<T> x[count];
-        load(at, x);
-        pack<T> y[count];
+    for (; done + size <= systems; done += size, at += size * to_next) {
+      pack<T> x[count];
+      load(at, x);
+      pack<T> y[count];
 #pragma GCC unroll 8
-        for (int i = 0; i < count; ++i) y[i] = alpha == T(1) ? x[place(i)] : alpha * x[place(i)];
-        triangle.eliminate(y);
+      for (int i = 0; i < count; ++i) y[i] = alpha == T(1) ? x[place(i)] : alpha * x[place(i)];
+      triangle.eliminate(y);
 #pragma GCC unroll 8
-        for (int i = 0; i < count; ++i) x[place(i)] = y[i];
-        store(x, at);
-      }
+      for (int i = 0; i < count; ++i) x[place(i)] = y[i];
+      store(x, at);
+    }
     for (; done < systems; ++done, at += to_next) {
       T x[count];
       for (int i = 0; i < count; ++i) {
@@ -187,19 +186,32 @@ struct triangular_call {
     return orvo::upper(transa) == 'C' ? orvo::conjugate(value) : value;
   }
 
-  /// Place i of neighbouring systems, which on the left lie in squares of one system a column
+  /// Place i of neighbouring systems, which on the left lie in squares of one system a column; a number of unknowns
+  /// that doesn't fill squares is picked up one by one.
   int64_t offset(int64_t i) const {
     constexpr int64_t size = pack<T>::size;
     return left ? i / size * size + i % size * ldb : i * ldb;
   }
   template <int count>
   void load(const T* from, pack<T> (&x)[count]) const {
+    if (left && count % pack<T>::size != 0) {
+#pragma GCC unroll 8
+      for (int i = 0; i < count; ++i) x[i] = pack<T>::of([&](int64_t system) { return from[i + system * ldb]; });
+      return;
+    }
 #pragma GCC unroll 8
     for (int i = 0; i < count; ++i) x[i] = pack<T>::load(from + offset(i));
     if (left) transpose_squares(x);
   }
   template <int count>
   void store(pack<T> (&x)[count], T* to) const {
+    if (left && count % pack<T>::size != 0) {
+#pragma GCC unroll 8
+      for (int i = 0; i < count; ++i)
+#pragma GCC unroll 8
+        for (int system = 0; system < pack<T>::size; ++system) to[i + system * ldb] = x[i][system];
+      return;
+    }
     if (left) transpose_squares(x);
 #pragma GCC unroll 8
     for (int i = 0; i < count; ++i) x[i].store(to + offset(i));
