@@ -1,9 +1,43 @@
 #include "core/sparse_handle/sort.hpp"
 
+#include <numeric>
+
+#include "core/serv/work_buffer.hpp"
 #include "core/sparse_handle/blocks.hpp"
 
 namespace orvo::handles {
 namespace {
+
+/// Long rows of single elements: by one byte of their columns after the other, from the lowest, to and fro between the
+/// row and a copy. False, and nothing done, without memory.
+template <class T, class I>
+bool sort_by_bytes(I* columns, T* values, int64_t n) {
+  const work_buffer<I> other_columns(n);
+  const work_buffer<T> other_values(n);
+  if (!other_columns || !other_values) return false;
+  const auto [least, largest] = std::minmax_element(columns, columns + n);
+  const I low = *least, width = *largest - low;
+  I *from = columns, *to = other_columns.data();
+  T *from_values = values, *to_values = other_values.data();
+  for (int shift = 0; shift < 8 * int{sizeof(I)} && width >> shift != 0; shift += 8) {
+    const auto byte = [&](int64_t p) { return (from[p] - low) >> shift & 255; };
+    int64_t next[256] = {};
+    for (int64_t p = 0; p < n; ++p) ++next[byte(p)];
+    std::exclusive_scan(next, next + 256, next, int64_t{0});
+    for (int64_t p = 0; p < n; ++p) {
+      const int64_t place = next[byte(p)]++;
+      to[place] = from[p];
+      to_values[place] = from_values[p];
+    }
+    std::swap(from, to);
+    std::swap(from_values, to_values);
+  }
+  if (from != columns) {
+    std::copy_n(from, n, columns);
+    std::copy_n(from_values, n, values);
+  }
+  return true;
+}
 
 /// Merge sort in place: n log^2 n moves at most
 template <class T, class I, class Size>
@@ -74,7 +108,9 @@ struct row_sorter {
 
 template <class T, class I>
 void sort_row(I* columns, T* values, int64_t n, int64_t b) {
+  constexpr int64_t long_row = 256;
   if (n < 2 || std::is_sorted(columns, columns + n)) return;
+  if (b == 1 && n >= long_row && sort_by_bytes(columns, values, n)) return;
   with_block_size(b, [&](auto size) { row_sorter<T, I, decltype(size)>{columns, values, size}.sort({0, n}); });
 }
 

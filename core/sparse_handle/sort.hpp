@@ -6,7 +6,7 @@
 namespace orvo::handles {
 
 /// Puts the n entries of a row in increasing order of column, each with its block of order b. Entries of one column
-/// keep their order. Needs no memory, and only reads a row that is in order.
+/// keep their order. Without memory long rows take longer. A row that is in order is only read.
 template <class T, class I>
 ORVO_CORE_API void sort_row(I* columns, T* values, int64_t n, int64_t b);
 

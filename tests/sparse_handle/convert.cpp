@@ -1,4 +1,5 @@
 // Conversions are exact, and the same for every team.
+#include "core/sparse_handle/sort.hpp"
 #include "tests/sparse_handle/support.hpp"
 
 namespace orvo::test {
@@ -36,6 +37,35 @@ void expect_exact(const sparse_matrix<T>& expected, uint32_t format, bool sorted
     if (threads == 1) first = stored;
     EXPECT_TRUE(stored == first);
   }
+}
+
+/// With and without memory for a copy; entries of one column keep their order.
+TYPED_TEST(Convert, LongRowsAreSorted) {
+  using T = typename TypeParam::T;
+  using I = typename TypeParam::I;
+  constexpr int64_t n = 3000;
+  std::mt19937 random(1);
+  std::vector<std::pair<I, T>> entries;
+  for (int64_t p = 0; p < n; ++p) entries.emplace_back(static_cast<I>(1000000 + random() % 700 * 977), T(p));
+  std::vector<I> columns;
+  std::vector<T> values;
+  with_failing_allocations(
+      [&] {
+        columns.clear();
+        values.clear();
+        for (const auto& [column, value] : entries) {
+          columns.push_back(column);
+          values.push_back(value);
+        }
+        sort_row(columns.data(), values.data(), n, 1);
+      },
+      [&](int64_t) {
+        auto expected = entries;
+        std::stable_sort(expected.begin(), expected.end(), [](auto& a, auto& b) { return a.first < b.first; });
+        bool same = true;
+        for (int64_t p = 0; p < n; ++p) same = same && expected[p] == std::pair(columns[p], values[p]);
+        EXPECT_TRUE(same);
+      });
 }
 
 TYPED_TEST(Convert, FormatsAndBlockSizes) {
