@@ -3,6 +3,7 @@
 
 #include "core/spblas/bsr.hpp"
 #include "core/spblas/csr/csr.hpp"
+#include "core/spblas/turned_blocks.hpp"
 #include "sparse_blas/csr/csr.hpp"
 #include "sparse_blas/descriptor.hpp"
 #include "sparse_blas/drivers.hpp"
@@ -17,16 +18,21 @@ void orvo_spblas_bsr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_b
                                dense<const T> b, T beta, dense<T> c, int64_t n) {
   if (n < 1) return;
   if (is_identity(code)) return multiply_identity(a.rows * a.lb, a.cols * a.lb, alpha, b, beta, c, n);
-  const call_budget budget = call_budget::now();
+  if (a.lb == 1 && (code.type == matrix_type::g || !a.whole_diagonal_blocks))
+    return orvo_spblas_csr_mmout_omp<T, I>(code, a, alpha, b, beta, c, n);
   const auto elements = [&](range blocks) { return range{blocks.first * a.lb, blocks.last * a.lb}; };
   const auto share = [&](int64_t team, int64_t t) { return balanced_rows(a, team, t); };
 
   const double work = static_cast<double>(a.entries()) * a.lb * a.lb;
+  const call_budget budget =
+      call_budget::now(bsr_product_time(code, work, n), row_local(code) ? 1 : shared_row_regions(code, n));
   if (row_local(code)) {
+    // A line of C is filled soon where a strip of the matrix writes whole ones.
+    const bool whole_lines = c.column_step == 1 && c.row_step == n && n % (64 / sizeof(T)) == 0;
+    const bool stream = code.type == matrix_type::g && whole_lines && outgrows_caches(beta, a.rows * a.lb, n);
     run_in_pieces(product_team(budget, work * n, a.rows), work * n, [&](int64_t piece, int64_t pieces) {
-      const range mine = share(pieces, piece);
-      scale(beta, c, elements(mine), n);
-      orvo_spblas_bsr_mmout_par(code, a, mine, alpha, b, c, n);
+      orvo_spblas_bsr_mmout_par(code, a, share(pieces, piece), alpha, b, beta, c, n, stream);
+      if (stream) orvo_spblas_end_streams();
     });
     return;
   }
@@ -37,7 +43,7 @@ void orvo_spblas_bsr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_b
         return elements(code.type == matrix_type::g ? columns : hull(rows, columns));
       },
       [&](dense<T> out, range rows, range columns) {
-        orvo_spblas_bsr_mmout_par(code, a, rows, alpha, b.from_column(columns.first), out, columns.size());
+        orvo_spblas_bsr_mmout_par(code, a, rows, alpha, b.from_column(columns.first), beta, out, columns.size());
       });
 }
 

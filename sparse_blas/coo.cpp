@@ -46,8 +46,7 @@ class row_shares {
 template <class T, class I>
 class compressed_rows {
  public:
-  explicit compressed_rows(const orvo_spblas_coo_arrays<T, I>& a)
-      : a_(a), threads_(private_output_team(call_budget::now(), a.nnz, coo_private_outputs)) {
+  explicit compressed_rows(const orvo_spblas_coo_arrays<T, I>& a) : a_(a) {
     a_.rows = std::max(a.rows, a.cols);  // entries that don't count may stand below the last row
     a_.nnz = std::max<int64_t>(a.nnz, 0);
     pntr_ = orvo::work_buffer<I>(a_.rows + 1);
@@ -56,9 +55,10 @@ class compressed_rows {
   /// For entries that lie row by row already: finds where the rows begin. False if they don't, or without memory.
   bool find() {
     I end;
+    const int64_t threads = team(finding);
     std::atomic<bool> in_order = pntr_ && !__builtin_add_overflow(a_.nnz, a_.base, &end);
     if (!in_order) return false;
-    orvo::run_team(threads_, [&](int64_t t, int64_t team) {
+    orvo::run_team(threads, [&](int64_t t, int64_t team) {
       const range mine = orvo::split_even(a_.nnz, team, t);
       if (!std::is_sorted(a_.rowind + std::max<int64_t>(mine.first - 1, 0), a_.rowind + mine.last)) in_order = false;
       orvo::team_barrier(team);
@@ -68,18 +68,19 @@ class compressed_rows {
   }
   /// For entries in any order: sorts a copy of them by rows. False without memory.
   bool sort() {
+    const int64_t threads = team(sorting);
     const int64_t nnz = std::max<int64_t>(a_.nnz, 1);
     indx_ = orvo::work_buffer<I>(nnz);
     val_ = orvo::work_buffer<T>(nnz);
     const orvo::work_buffer<I> row(nnz), column(nnz);
     const orvo::work_buffer<T> value(nnz);
-    const orvo::work_buffer<int64_t> counts(2 * threads_ * threads_);
+    const orvo::work_buffer<int64_t> counts(2 * threads * threads);
     if (!pntr_ || !indx_ || !val_ || !row || !column || !value || !counts) return false;
 
     // Each thread deals its part of the entries to the owners of their rows, then it brings those that it got in order.
     const row_shares share({operation::n, matrix_type::g}, a_, a_.rows);
     pntr_[0] = 0;
-    orvo::run_team(threads_, [&](int64_t t, int64_t team) {
+    orvo::run_team(threads, [&](int64_t t, int64_t team) {
       const range mine = orvo::split_even(a_.nnz, team, t);
       int32_t owners[row_shares::most];
       for (int32_t o = 0; o < team; ++o) {
@@ -122,8 +123,12 @@ class compressed_rows {
   }
 
  private:
+  static constexpr double finding = 0.6e-3, sorting = 8e-3;  // microseconds an entry, on one thread
+  int64_t team(double an_entry) const {
+    return private_output_team(call_budget::now(an_entry * a_.nnz), a_.nnz, coo_private_outputs);
+  }
+
   orvo_spblas_coo_arrays<T, I> a_;
-  int64_t threads_;
   orvo::work_buffer<I> pntr_, indx_;
   orvo::work_buffer<T> val_;
 };
@@ -196,9 +201,7 @@ void orvo_spblas_coo_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_c
   const int64_t rows_of_c = transposed(code) ? a.cols : a.rows, rows_of_b = a.rows + a.cols - rows_of_c;
   if (is_identity(code)) return multiply_identity(rows_of_c, rows_of_b, alpha, b, beta, c, n);
 
-  // Sorting takes as long as a few columns of the product without it; where its buffers are so large that they are
-  // mapped anew in each call, as long as many columns.
-  const int64_t sorted_bytes = 2 * a.nnz * (sizeof(T) + sizeof(I)), worth_sorting = sorted_bytes < (32 << 20) ? 4 : 32;
+  constexpr int64_t worth_sorting = 4;  // columns: so many take as long without it
   compressed_rows<T, I> rows(a);
   if (rows.find() || (n >= worth_sorting && rows.sort())) {
     const bool square = rule_of(code).gather && rule_of(code).scatter;
@@ -210,7 +213,7 @@ void orvo_spblas_coo_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_c
     beta = T(1);
   }
   const unsorted_product<T, I> product{code, a, rows_of_c, alpha, b};
-  const call_budget budget = call_budget::now();
+  const call_budget budget = call_budget::now(csr_product_time(code, a.nnz, n), shared_row_regions(code, n));
   // New memory costs more than to pick from the entries once a thread, unless these are many for each copied row.
   const bool many_entries = a.nnz >= 2 * budget.threads * rows_of_c;
   if (many_entries || divides_columns(budget, a.nnz, c, n))

@@ -11,6 +11,8 @@ using orvo::range;
 
 namespace {
 
+constexpr double multiplications_a_microsecond = 6500;  // on one thread: measured
+
 /// C = alpha op(A) B + beta C for an m x k matrix A; C = beta C when the letters name none
 template <class T, class I>
 void multiply(transposition trans, std::optional<description> kind, orvo_spblas_dia_arrays<T, I> a, T alpha,
@@ -21,7 +23,8 @@ void multiply(transposition trans, std::optional<description> kind, orvo_spblas_
   if (trans != transposition::n && !transposed(product.code)) std::swap(a.rows, a.cols);  // as many rows as C has
   if (is_identity(product.code)) a.ndiag = 0;
   const double work = static_cast<double>(length) * a.ndiag * n;
-  run_in_pieces(product_team(call_budget::now(), work, length), work, [&](int64_t piece, int64_t pieces) {
+  const call_budget budget = call_budget::now(work / multiplications_a_microsecond);
+  run_in_pieces(product_team(budget, work, length), work, [&](int64_t piece, int64_t pieces) {
     const range rows = orvo::split_even(length, pieces, piece);
     orvo_spblas_dia_mmout_par(product.code, a, rows, product.sign(alpha), b, beta, c, n);
   });

@@ -15,6 +15,12 @@
 
 namespace orvo::spblas {
 
+/// Whether C = ... + beta C isn't read, and is too large to be found in a cache afterwards
+template <class T>
+bool outgrows_caches(T beta, int64_t rows, int64_t n) {
+  return beta == T(0) && static_cast<double>(rows) * static_cast<double>(n) * sizeof(T) >= (32 << 20);
+}
+
 /// Calls run(piece, pieces) for each piece of a product whose threads never meet; `work` counts multiplications.
 template <class Run>
 void run_in_pieces(int64_t threads, double work, Run&& run) {
@@ -156,10 +162,12 @@ bool divides_columns(call_budget budget, double work, dense<T> y, int64_t n) {
 ///
 /// Unless the columns are divided, some chunks tell how far the copies must reach, which for a banded matrix is a
 /// little beside each boundary and for a scattered one everywhere. They lie where the work is, so that little of it is
-/// left for the end.
-template <class T, class Share, class Touched, class AddTo>
+/// left for the end. Where copies would have to reach everywhere, without_copies() comes first: it may do the whole
+/// product in another way, and says whether it did.
+template <class T, class Share, class Touched, class AddTo, class WithoutCopies>
 void add_to_shared_rows(call_budget budget, private_output_rule rule, double work, int64_t things, dense<T> y,
-                        int64_t length, int64_t n, T beta, Share&& share, Touched&& touched, AddTo&& add_to) {
+                        int64_t length, int64_t n, T beta, Share&& share, Touched&& touched, AddTo&& add_to,
+                        WithoutCopies&& without_copies) {
   if (length < 1) return;
   if (divides_columns(budget, work, y, n)) {
     const int64_t unit = column_granule(y);
@@ -181,6 +189,7 @@ void add_to_shared_rows(call_budget budget, private_output_rule rule, double wor
     const range some{std::max<int64_t>(middle - rule.chunk / 2, 0), std::min(middle + rule.chunk / 2, things)};
     plan.reach(some, touched(some));
   }
+  if (plan.threads > 1 && plan.step() == plan.pages && without_copies()) return;
   // Rather read the matrix a few times than take much more memory than y has.
   const int64_t columns = plan.threads > 1 ? ceil_div(4 * length * n, plan.copied_rows()) : n;
   in_blocks({0, n}, columns, [&](range some) {
@@ -189,17 +198,26 @@ void add_to_shared_rows(call_budget budget, private_output_rule rule, double wor
   });
 }
 
+template <class T, class Share, class Touched, class AddTo>
+void add_to_shared_rows(call_budget budget, private_output_rule rule, double work, int64_t things, dense<T> y,
+                        int64_t length, int64_t n, T beta, Share&& share, Touched&& touched, AddTo&& add_to) {
+  add_to_shared_rows(budget, rule, work, things, y, length, n, beta, share, touched, add_to, [] { return false; });
+}
+
 /// C = alpha op(A)^-1 B for n columns, of which each thread copies, scales and solves its own. solve(some columns of C,
 /// their number) works in place. C may be B.
 template <class T, class Solve>
 void solve_by_columns(T alpha, dense<const T> b, dense<T> c, int64_t rows, int64_t n, Solve&& solve) {
-  run_team(solve_team(call_budget::now(), n), [&](int64_t t, int64_t team) {
-    const range mine = split_tail(n, team, t);
-    if (mine.empty()) return;
-    const dense<T> some = c.from_column(mine.first);
-    copy_scaled<T>(alpha, b.from_column(mine.first), some, {0, rows}, mine.size());
-    solve(some, mine.size());
-  });
+  constexpr double an_element = 4e-3;  // microseconds, with few entries a row
+  const double microseconds = an_element * static_cast<double>(rows) * static_cast<double>(n);
+  run_team(n > solve_columns_a_thread ? solve_team(call_budget::now(microseconds), n) : 1,
+           [&](int64_t t, int64_t team) {
+             const range mine = split_tail(n, team, t);
+             if (mine.empty()) return;
+             const dense<T> some = c.from_column(mine.first);
+             copy_scaled<T>(alpha, b.from_column(mine.first), some, {0, rows}, mine.size());
+             solve(some, mine.size());
+           });
 }
 
 }  // namespace orvo::spblas

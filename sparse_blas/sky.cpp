@@ -10,6 +10,8 @@ using orvo::range;
 
 namespace {
 
+constexpr double multiplications_a_microsecond = 900;  // on one thread: measured
+
 /// C = alpha op(A) B + beta C for an m x k matrix A
 template <class T, class I>
 void multiply(const char* transa, const char* matdescra, int64_t m, int64_t n, int64_t k, T alpha, const T* val,
@@ -25,7 +27,8 @@ void multiply(const char* transa, const char* matdescra, int64_t m, int64_t n, i
   const orvo_spblas_sky_arrays<T, I> a{alpha == T(0) ? 0 : std::min(m, k), val, pntr};
   const double stored = a.rows < 1 || is_identity(code) ? a.rows : pntr[a.rows] - pntr[0];
   add_to_shared_rows(
-      call_budget::now(), csr_private_outputs, stored, a.rows, c, length, n, beta,
+      call_budget::now(stored * n / multiplications_a_microsecond, shared_row_regions(code, n)), csr_private_outputs,
+      stored, a.rows, c, length, n, beta,
       [&](int64_t team, int64_t t) {
         if (code.type == matrix_type::d) return orvo::split_even(a.rows, team, t);
         const auto work = [&](int64_t i) { return int64_t{pntr[i]} + i; };

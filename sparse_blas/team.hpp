@@ -1,6 +1,7 @@
 // How many threads a sparse product or solve deserves, and how rows are divided by their work: pure functions.
 #pragma once
 
+#include "core/spblas/kernel_code.hpp"
 #include "core/spblas/views.hpp"
 #include "orvo/serv.h"
 #include "services/budget.hpp"
@@ -14,8 +15,33 @@ struct call_budget {
   bool dynamic;
   int64_t cores = 1;  // of one processor
 
-  static call_budget now() { return {thread_budget(), orvo_serv_get_dynamic() != 0, orvo_serv_get_ncorespercpu()}; }
+  /// For a call that takes one thread so long. A team of which all threads meet several times, or that adds copies up,
+  /// has to begin and end as often as `regions` say.
+  static call_budget now(double microseconds, int regions = 1) {
+    const int64_t threads = worth_a_team(microseconds / regions) ? thread_budget(0, microseconds) : 1;
+    return {threads, orvo_serv_get_dynamic() != 0, orvo_serv_get_ncorespercpu()};
+  }
 };
+
+/// How long one thread takes for a product, in microseconds: measured. `entries` are those of the matrix.
+constexpr double product_time(double entries, int64_t n, double an_entry, double a_multiplication) {
+  return 1e-3 * entries * (an_entry + a_multiplication * static_cast<double>(n));
+}
+/// Whether an entry of a triangle counts is a branch that the processor can't foresee.
+constexpr double csr_product_time(orvo_spblas_kernel_code code, double entries, int64_t n) {
+  return product_time(entries, n, code.type == matrix_type::t ? 1.2 : 0.3, 0.3);
+}
+/// `elements` are those of all blocks.
+constexpr double bsr_product_time(orvo_spblas_kernel_code code, double elements, int64_t n) {
+  if (code.type == matrix_type::g && row_local(code)) return product_time(elements, n, 0.17, 0.1);
+  return product_time(elements, n, 0.65, 0.35);
+}
+/// Regions that a product costs whose threads add into each other's elements. Several columns are divided first, each
+/// of which finds anew what counts of a triangle.
+constexpr int shared_row_regions(orvo_spblas_kernel_code code, int64_t n) {
+  if (n == 1) return 3;
+  return code.type == matrix_type::t ? 13 : 2;
+}
 
 /// Products whose threads may add into the same elements, and so need outputs of their own
 struct private_output_rule {
@@ -56,9 +82,9 @@ constexpr int64_t product_pieces(int64_t team, double work) {
 
 /// Solves with n right-hand sides, divided by columns: each thread reads the whole matrix, which only many columns
 /// repay.
+inline constexpr int64_t solve_columns_a_thread = 500;
 constexpr int64_t solve_team(call_budget budget, int64_t n) {
-  constexpr int64_t columns_a_thread = 500;
-  return n > columns_a_thread * budget.threads ? budget.threads : 1;
+  return n > solve_columns_a_thread * budget.threads ? budget.threads : 1;
 }
 
 /// The row at which part t of `parts` begins when every part gets about the same work. work(i) is the work before row
@@ -91,6 +117,23 @@ int64_t balanced_border(const orvo_spblas_csr_arrays<T, I>& a, int64_t parts, in
 template <class T, class I>
 range balanced_rows(const orvo_spblas_csr_arrays<T, I>& a, int64_t parts, int64_t t) {
   return {balanced_border(a, parts, t), balanced_border(a, parts, t + 1)};
+}
+
+/// How long one thread takes for the sparse product A B, or A^T B, in microseconds, going by a sample of the rows of A
+template <class T, class I>
+double sparse_product_time(const orvo_spblas_csr_arrays<T, I>& a, const orvo_spblas_csr_arrays<T, I>& b,
+                           bool transposed = false) {
+  constexpr double a_multiplication = 1.9e-3;
+  constexpr int64_t samples = 32;
+  double multiplications = 0;
+  for (int64_t k = 0; a.rows > 0 && k < samples; ++k) {
+    const int64_t i = a.rows * k / samples;
+    const range row = a.row(i);
+    if (row.empty()) continue;
+    const int64_t met = transposed ? i : a.column(row.first + row.size() / 2);
+    multiplications += static_cast<double>(row.size()) * static_cast<double>(b.row(met).size());
+  }
+  return a_multiplication * multiplications * static_cast<double>(a.rows) / samples;
 }
 
 /// Whether these rows, one of `pieces` from balanced_rows, hold a row that outweighs several pieces

@@ -29,7 +29,10 @@ void ensure_rows_sorted(const handle<I>& a, format_block<I>& block) {
   const bool may_sort = (a.format == ORVO_SPARSE_CSR || a.format == ORVO_SPARSE_BSR) && rows_are_disjoint(block);
   const int64_t b = block.block_size;
   std::atomic<bool> sorted{true};
-  share_rows(library_team(), block.rows, [&](range rows) {
+  constexpr double a_row = 2e-3, an_entry = 2e-3;  // microseconds on one thread, with few rows out of order
+  const double stored = static_cast<double>(stored_entries(view_of<T>(block, a.cols)));
+  const double microseconds = an_entry * stored + a_row * static_cast<double>(block.rows);
+  share_rows(library_team(microseconds, 1), block.rows, [&](range rows) {
     for (int64_t i = rows.first; i < rows.last; ++i) {
       const int64_t first = int64_t{block.start[i]} - block.base, n = block.end[i] - block.start[i];
       if (may_sort)

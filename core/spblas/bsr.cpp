@@ -2,7 +2,9 @@
 
 #include "core/prefetch.hpp"
 #include "core/registers.hpp"
+#include "core/spblas/bsr_general.hpp"
 #include "core/spblas/csr/csr.hpp"
+#include "core/spblas/dense_block.hpp"
 #include "core/spblas/panels.hpp"
 
 namespace orvo::spblas {
@@ -201,10 +203,10 @@ void for_each_bsr_panel(orvo_spblas_kernel_code code, const orvo_spblas_bsr_arra
       });
 }
 
-/// y += alpha A x for a general A of small blocks, whose order is known here: the sums of a block row stay in
+/// y = alpha A x + beta y for a general A of small blocks, whose order is known here: the sums of a block row stay in
 /// registers.
 template <int lb, bool by_rows, class T, class I>
-void add_small_blocks(const orvo_spblas_bsr_arrays<T, I> a, range rows, T alpha, const T* x, T* y) {
+void multiply_small_blocks(const orvo_spblas_bsr_arrays<T, I> a, range rows, T alpha, const T* x, T beta, T* y) {
   for (int64_t row = rows.first; row < rows.last; ++row) {
     T sum[lb] = {};
     for (int64_t p = a.begin(row), end = a.end(row); p < end; ++p) {
@@ -217,15 +219,20 @@ void add_small_blocks(const orvo_spblas_bsr_arrays<T, I> a, range rows, T alpha,
         sum[i] += term;
       }
     }
-    for (int i = 0; i < lb; ++i) y[row * lb + i] += alpha * sum[i];
+    for (int i = 0; i < lb; ++i) {
+      T& out = y[row * lb + i];
+      out = beta == T(0) ? alpha * sum[i] : alpha * sum[i] + beta * out;
+    }
   }
 }
 
 /// False, and nothing done, for blocks of another order
 template <int lb, class T, class I>
-bool add_blocks_of_order(const orvo_spblas_bsr_arrays<T, I>& a, range rows, T alpha, const T* x, T* y) {
+bool multiply_blocks_of_order(const orvo_spblas_bsr_arrays<T, I>& a, range rows, T alpha, const T* x, T beta, T* y) {
   if (a.lb != lb) return false;
-  (a.blocks_by_rows ? add_small_blocks<lb, true, T, I> : add_small_blocks<lb, false, T, I>)(a, rows, alpha, x, y);
+  const auto multiply =
+      a.blocks_by_rows ? multiply_small_blocks<lb, true, T, I> : multiply_small_blocks<lb, false, T, I>;
+  multiply(a, rows, alpha, x, beta, y);
   return true;
 }
 
@@ -235,13 +242,17 @@ using namespace orvo::spblas;
 
 template <class T, class I>
 void orvo_spblas_bsr_mmout_par(orvo_spblas_kernel_code code, const orvo_spblas_bsr_arrays<T, I>& a, orvo::range rows,
-                               T alpha, dense<const T> b, dense<T> c, int64_t n) {
-  const bool plain_vector =
-      code.type == matrix_type::g && code.op == operation::n && n == 1 && b.row_step == 1 && c.row_step == 1;
-  if (plain_vector && (add_blocks_of_order<2>(a, rows, alpha, b.data, c.data) ||
-                       add_blocks_of_order<3>(a, rows, alpha, b.data, c.data) ||
-                       add_blocks_of_order<4>(a, rows, alpha, b.data, c.data)))
-    return;
+                               T alpha, dense<const T> b, T beta, dense<T> c, int64_t n, bool stream) {
+  if (code.type == matrix_type::g && row_local(code)) {
+    const bool conj = rule_of(code).conj_gather;
+    const auto one_vector = [&]<int lb> { return multiply_blocks_of_order<lb>(a, rows, alpha, b.data, beta, c.data); };
+    if (n > 1) return multiply_general_blocks(a, conj, rows, alpha, b, beta, c, n, stream);
+    if (!conj && b.row_step == 1 && c.row_step == 1 &&
+        (one_vector.template operator()<2>() || one_vector.template operator()<3>() ||
+         one_vector.template operator()<4>()))
+      return;
+  }
+  if (row_local(code)) scale(beta, c, {rows.first * a.lb, rows.last * a.lb}, n);
   for_each_bsr_panel(code, a, rows, false, b, c, n,
                      [alpha](const auto& panel, orvo::range some) { panel.multiply(some, alpha); });
 }
@@ -258,7 +269,7 @@ void orvo_spblas_bsr_smout_par(orvo_spblas_kernel_code code, const orvo_spblas_b
 
 #define ORVO_INSTANTIATE(T, I)                                                                                       \
   template void orvo_spblas_bsr_mmout_par(orvo_spblas_kernel_code, const orvo_spblas_bsr_arrays<T, I>&, orvo::range, \
-                                          T, dense<const T>, dense<T>, int64_t);                                     \
+                                          T, dense<const T>, T, dense<T>, int64_t, bool);                            \
   template void orvo_spblas_bsr_smout_par(orvo_spblas_kernel_code, const orvo_spblas_bsr_arrays<T, I>&, dense<T>,    \
                                           int64_t);
 ORVO_SPBLAS_FOR_EACH_MATRIX(ORVO_INSTANTIATE)

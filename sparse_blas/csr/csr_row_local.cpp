@@ -94,7 +94,7 @@ bool multiply_turned(const row_local_product<T, I>& product, int64_t threads) {
 
 template <class T, class I>
 void multiply_row_local(row_local_product<T, I> product) {
-  const int64_t threads = product_team(call_budget::now(), product.work(), product.a.rows);
+  const int64_t threads = product_team(call_budget::now(product.microseconds()), product.work(), product.a.rows);
   product.stream = streams_result(product);
   const bool by_columns = product.b.column_step != 1 && product.c.column_step != 1;
   const source_of_b source = by_columns ? choose_source(product.code, product.a, product.n) : source_of_b::in_place;

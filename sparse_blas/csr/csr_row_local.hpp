@@ -3,6 +3,7 @@
 
 #include "core/spblas/csr/csr.hpp"
 #include "core/spblas/turned_blocks.hpp"
+#include "sparse_blas/team.hpp"
 
 namespace orvo::spblas {
 
@@ -29,7 +30,8 @@ struct row_local_product {
     return {code, a, alpha, b.from_column(some.first), beta, c.from_column(some.first), some.size(), stream};
   }
   row_local_product from(dense<const T> copy_of_b) const { return {code, a, alpha, copy_of_b, beta, c, n, stream}; }
-  double work() const { return static_cast<double>(code.type == matrix_type::d ? a.rows : a.entries()) * n; }
+  double work() const { return static_cast<double>(entries()) * n; }
+  double microseconds() const { return csr_product_time(code, entries(), n); }  // of one thread
 
   /// Some rows on this thread. Where B lies by columns, each is a stream of its own: only a group of them at a time.
   void compute(range rows) const {
@@ -44,6 +46,8 @@ struct row_local_product {
   }
 
  private:
+  int64_t entries() const { return code.type == matrix_type::d ? a.rows : a.entries(); }
+
   /// Where the kernel can't write C itself, it writes a block that lies as B does.
   void through_block(range rows) const {
     uninitialized<T, block_size> memory;

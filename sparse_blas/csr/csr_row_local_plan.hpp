@@ -6,6 +6,7 @@
 
 #include "core/spblas/csr/csr_general.hpp"
 #include "sparse_blas/csr/csr_row_local.hpp"
+#include "sparse_blas/drivers.hpp"
 #include "sparse_blas/team.hpp"
 
 namespace orvo::spblas {
@@ -14,7 +15,7 @@ namespace orvo::spblas {
 template <class T, class I>
 bool streams_result(const row_local_product<T, I>& p) {
   const bool long_runs = p.c.column_step != 1 || (p.c.row_step == p.n && p.n <= p.widest_block);
-  return p.beta == T(0) && p.n > 1 && long_runs && static_cast<double>(p.a.rows) * p.n * sizeof(T) >= (32 << 20);
+  return p.n > 1 && long_runs && outgrows_caches(p.beta, p.a.rows, p.n);
 }
 
 /// The measures of a sweep along B, in rows of the columns that one pass serves

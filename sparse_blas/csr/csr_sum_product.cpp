@@ -9,6 +9,7 @@
 #include "services/split.hpp"
 #include "services/team.hpp"
 #include "sparse_blas/exports.hpp"
+#include "sparse_blas/team.hpp"
 #include "sparse_handle/convert/transpose.hpp"
 
 using namespace orvo::spblas;
@@ -92,7 +93,9 @@ void compute(int64_t request, int64_t threads, const result<T, I>& r, Terms&& te
 /// Sorts the rows in the caller's arrays. Rows in order are only read: other threads may work with the matrix.
 template <class T, class I>
 void sort_rows(int64_t rows, const I* pointers, I* columns, T* values) {
-  orvo::run_team(std::min<int64_t>(orvo::thread_budget(), rows - 1), [&](int64_t t, int64_t team) {
+  constexpr double an_entry = 4e-3;  // microseconds on one thread
+  const double microseconds = rows < 1 ? 0 : an_entry * (pointers[rows] - pointers[0]);
+  orvo::run_team(std::min(orvo::thread_budget(0, microseconds), rows - 1), [&](int64_t t, int64_t team) {
     for (int64_t i = t; i < rows; i += team)  // dealt out singly: rows that need it tend to lie together
       orvo::handles::sort_row(columns + pointers[i] - 1, values + pointers[i] - 1, pointers[i + 1] - pointers[i], 1);
   });
@@ -151,7 +154,9 @@ void orvo_spblas_orvo_csradd(const char* trans, const I* request, const I* /*sor
   const csr<T, I> left = from_one(*m, *n, a, ja, ia);
   csr<T, I> right = op == 'N' ? from_one(*m, *n, b, jb, ib) : from_one(*n, *m, b, jb, ib);
   // A sum in one call stays on the calling thread.
-  const int64_t threads = *request == count_and_fill ? 1 : std::min<int64_t>(orvo::thread_budget(), *m);
+  constexpr double an_entry = 2e-3;  // microseconds
+  const double microseconds = an_entry * static_cast<double>(left.entries() + right.entries());
+  const int64_t threads = *request == count_and_fill ? 1 : std::min<int64_t>(orvo::thread_budget(0, microseconds), *m);
   orvo::handles::new_rows<T, I> copy;
   if (op != 'N' && !transpose(threads, op, right, copy)) {
     *info = no_memory;
@@ -176,7 +181,7 @@ void orvo_spblas_orvo_csrmultcsr(const char* trans, const I* request, const I* s
 
   csr<T, I> left = from_one(*m, *n, a, ja, ia);
   const csr<T, I> right = from_one(plain ? *n : *m, *k, b, jb, ib);
-  int64_t threads = std::min<int64_t>(orvo::thread_budget(), rows);
+  int64_t threads = std::min(orvo::thread_budget(0, sparse_product_time(left, right, !plain)), rows);
   if (*request == count_and_fill && threads >= 3 && rows <= 5000 && orvo_serv_get_dynamic()) threads = 1;
   orvo::handles::new_rows<T, I> copy;
   if (!plain && !transpose(threads, op, left, copy)) {
@@ -197,7 +202,7 @@ void orvo_spblas_orvo_csrmultd(const char* trans, const I* m, const I* n, const 
   csr<T, I> left = from_one(*m, *n, a, ja, ia);
   const csr<T, I> right = from_one(plain ? *n : *m, *k, b, jb, ib);
   const dense<T> out{c, 1, *ldc};
-  int64_t threads = std::min<int64_t>(orvo::thread_budget(), *m);
+  int64_t threads = std::min<int64_t>(orvo::thread_budget(0, sparse_product_time(left, right, !plain)), *m);
   if (std::max(*m, *n) <= 500 && orvo_serv_get_dynamic()) threads = 1;
 
   orvo::handles::new_rows<T, I> copy;

@@ -124,7 +124,8 @@ void finish_long_row(const row_local_product<T, I>& product, const sweep_plan::l
 
 template <class T, class I>
 bool multiply_in_sweep(const row_local_product<T, I>& product, bool window) {
-  int64_t threads = product_team(call_budget::now(), product.work(), std::max(product.a.rows, product.a.cols));
+  int64_t threads =
+      product_team(call_budget::now(product.microseconds()), product.work(), std::max(product.a.rows, product.a.cols));
   const auto scale = sweep_scale::of<T>(product.n);
   const std::optional<sweep_plan> plan = sweep_plan::of(product.a, scale, threads);
   if (!plan || (!window && plan->long_share < 1.0 / 16)) return false;

@@ -30,7 +30,8 @@ int coo_to_csr(const orvo_spblas_coo_arrays<T, I>& a, I** start, I** index, T** 
   const work_buffer<I> kept(a.rows);
   if (!c.allocate_starts() || !c.allocate_entries(a.nnz) || !kept) return ORVO_SPARSE_ALLOCATION_FAILED;
 
-  const int64_t threads = library_team();
+  constexpr double an_entry = 3.4e-3;  // microseconds on one thread
+  const int64_t threads = library_team(an_entry * static_cast<double>(a.nnz), 4);
   const int status = counting_sort(
       threads, a.nnz, a.rows, a.base, c.start.data(),
       [&](int64_t chunk, int64_t chunks, auto&& visit) {

@@ -7,7 +7,9 @@ namespace {
 
 template <class T>
 void copy_on_team(const T* from, int64_t n, T* to) {
-  share_rows(openmp_team(), n, [&](range some) { std::copy(from + some.first, from + some.last, to + some.first); });
+  constexpr double bytes_a_microsecond = 50000;
+  share_rows(openmp_team(n * sizeof(T) / bytes_a_microsecond, 1), n,
+             [&](range some) { std::copy(from + some.first, from + some.last, to + some.first); });
 }
 
 template <class T, class I>

@@ -11,18 +11,26 @@
 namespace orvo::handles {
 namespace {
 
+/// For a new matrix made of all elements of this one
+template <class T, class I>
+int64_t reblock_team(const block_rows<T, I>& a) {
+  constexpr double an_entry = 7e-3, an_element = 1.5e-3;  // microseconds on one thread
+  const double blocks = static_cast<double>(stored_entries(a));
+  return openmp_team(blocks * (an_entry + an_element * static_cast<double>(a.lb * a.lb)), 3);
+}
+
 /// Writes the row pointers for groups of k x k; false without memory.
 template <class T, class I>
 bool count_merged(const block_rows<T, I>& a, int64_t k, I base, I* start) {
   const int64_t groups = ceil_div(a.rows, k);
-  return share_rows_with_marks<I>(openmp_team(), groups, ceil_div(a.cols, k),
+  return share_rows_with_marks<I>(reblock_team(a), groups, ceil_div(a.cols, k),
                                   [&](range some, I* marks) { count_merged_rows(a, k, some, marks, start + 1); }) &&
          spblas::counts_to_pointers(start, groups, base);
 }
 
 template <class T, class I>
 bool fill_merged(const block_rows<T, I>& a, int64_t k, const merged_blocks<T, I>& c) {
-  return share_rows_with_marks<I>(openmp_team(), ceil_div(a.rows, k), ceil_div(a.cols, k),
+  return share_rows_with_marks<I>(reblock_team(a), ceil_div(a.rows, k), ceil_div(a.cols, k),
                                   [&](range some, I* marks) { fill_merged_rows(a, k, some, marks, c); });
 }
 
@@ -83,7 +91,7 @@ template <class T, class I>
 int merge_blocks(const block_rows<T, I>& a, int64_t k, new_rows<T, I>& c) {
   if (a.rows % k != 0 || a.cols % k != 0) return ORVO_SPARSE_REBLOCK_BAD_SHAPE;
   std::atomic<bool> repeats{false};
-  const bool looked = share_rows_with_marks<I>(openmp_team(), a.rows, a.cols, [&](range rows, I* marks) {
+  const bool looked = share_rows_with_marks<I>(reblock_team(a), a.rows, a.cols, [&](range rows, I* marks) {
     if (has_repeats(a, rows, marks)) repeats = true;
   });
   if (!looked) return ORVO_SPARSE_REBLOCK_NO_WORK_MEMORY;
@@ -103,7 +111,7 @@ int split_blocks(const block_rows<T, I>& a, int64_t k, new_rows<T, I>& c) {
   if (!fits<I>(c.rows) || !fits<I>(c.cols) || !c.allocate_starts() || !c.allocate_entries(a.entries() * k * k))
     return ORVO_SPARSE_REBLOCK_FAILED;
   c.start[0] = c.base;
-  share_rows(openmp_team(), a.rows, [&](range rows) { split_rows(a, rows, c); });
+  share_rows(reblock_team(a), a.rows, [&](range rows) { split_rows(a, rows, c); });
   return ORVO_SPARSE_OK;
 }
 

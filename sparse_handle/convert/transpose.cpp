@@ -8,6 +8,11 @@ namespace orvo::handles {
 
 template <class T, class I>
 int transpose_into(int64_t threads, const block_rows<T, I>& a, bool conjugated, const row_arrays<T, I>& t) {
+  // Threads write into each other's cache lines: a team costs as much as many regions.
+  constexpr int regions = 24;
+  const double an_entry = 1.4e-3 + 0.4e-3 * static_cast<double>(a.lb * a.lb);  // microseconds on one thread
+  if (!worth_a_team(an_entry * static_cast<double>(stored_entries(a)) / regions)) threads = 1;
+
   const auto walk = [&](int64_t chunk, int64_t chunks, auto&& visit) {
     const block_rows<T, I> source = a;  // a copy, which no store to an index can change
     const range rows = spblas::balanced_rows(source, chunks, chunk);

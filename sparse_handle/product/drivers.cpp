@@ -23,7 +23,8 @@ template <class T, class I>
 int multiply_csr_parts(const orvo_spblas_csr_arrays<T, I>& a, const partition_table<I>& table, const call<T, I>& c) {
   if (table.parts > most_parts) return ORVO_SPARSE_EXECUTION_FAILED;
   constexpr orvo_spblas_kernel_code general{spblas::operation::n, spblas::matrix_type::g};
-  run_parts(row_parts<I>{&table, a.rows}, a.entries(),
+  const auto budget = spblas::call_budget::now(spblas::csr_product_time(general, a.entries(), 1));
+  run_parts(row_parts<I>{&table, a.rows, budget}, a.entries(),
             [&](range rows) { orvo_spblas_csr_mmout_par(general, a, rows, c.alpha, c.x(), c.beta, c.y(), 1); });
   return ORVO_SPARSE_OK;
 }
@@ -31,19 +32,22 @@ int multiply_csr_parts(const orvo_spblas_csr_arrays<T, I>& a, const partition_ta
 template <class T, class I>
 int multiply_bsr_parts(orvo_spblas_kernel_code code, const block_rows<T, I>& a, const partition_table<I>* table,
                        const call<T, I>& c) {
-  const row_parts<I> parts{table, a.rows};
+  const double work = multiplications(a, c.n);
+  const row_parts<I> parts{table, a.rows,
+                           spblas::call_budget::now(spblas::bsr_product_time(code, multiplications(a, 1), c.n))};
   if (parts.count > (c.layout == ORVO_SPARSE_VECTOR ? most_parts : most_mm_parts)) return ORVO_SPARSE_EXECUTION_FAILED;
-  run_parts(parts, multiplications(a, c.n), [&](range rows) {
-    spblas::scale(c.beta, c.y(), elements(a, rows), c.n);
-    orvo_spblas_bsr_mmout_par(code, a, rows, c.alpha, c.x(), c.y(), c.n);
-  });
+  run_parts(parts, work,
+            [&](range rows) { orvo_spblas_bsr_mmout_par(code, a, rows, c.alpha, c.x(), c.beta, c.y(), c.n); });
   return ORVO_SPARSE_OK;
 }
 
 template <class T, class I>
 int multiply_with_private_outputs(orvo_spblas_kernel_code code, const block_rows<T, I>& a,
                                   const partition_table<I>* table, const call<T, I>& c) {
-  const row_parts<I> parts{table, a.rows};
+  const double work = multiplications(a, 1);
+  const auto budget =
+      spblas::call_budget::now(spblas::bsr_product_time(code, work, 1), spblas::shared_row_regions(code, 1));
+  const row_parts<I> parts{table, a.rows, budget};
   if (parts.count > most_parts) return ORVO_SPARSE_EXECUTION_FAILED;
 
   // Each part adds to a copy of just the stretch of y that it touches.
@@ -55,7 +59,7 @@ int multiply_with_private_outputs(orvo_spblas_kernel_code code, const block_rows
   output outputs[most_parts];
   std::atomic<bool> failed{false};
 
-  run_team(parts.team(multiplications(a, 1)), [&](int64_t t, int64_t team) {
+  run_team(parts.team(work), [&](int64_t t, int64_t team) {
     const range mine = split_even(parts.count, team, t);
     for (int64_t part = mine.first; part < mine.last; ++part) {
       output& out = outputs[part];
@@ -66,7 +70,7 @@ int multiply_with_private_outputs(orvo_spblas_kernel_code code, const block_rows
         break;
       }
       spblas::scale(T(0), out.as_y(), out.touched, 1);
-      orvo_spblas_bsr_mmout_par(code, a, parts[part], c.alpha, c.x(), out.as_y(), 1);
+      orvo_spblas_bsr_mmout_par(code, a, parts[part], c.alpha, c.x(), c.beta, out.as_y(), 1);
     }
     team_barrier(team);
     if (failed) return;
@@ -83,7 +87,10 @@ int multiply_with_private_outputs(orvo_spblas_kernel_code code, const block_rows
 template <class T, class I>
 int multiply_sliced(const call<T, I>& c) {
   const sliced_matrix<I>& a = *c.a->sliced;
-  run_parts(row_parts<I>{c.a->slice_parts, a.slices}, a.start[a.slices],
+  const int64_t work = a.start[a.slices];
+  constexpr double multiplications_a_microsecond = 2000;  // on one thread
+  const auto budget = spblas::call_budget::now(work / multiplications_a_microsecond);
+  run_parts(row_parts<I>{c.a->slice_parts, a.slices, budget}, work,
             [&](range slices) { multiply_slices(a, c.a->rows, slices, c.alpha, c.x_data, c.beta, c.y_data); });
   return ORVO_SPARSE_OK;
 }

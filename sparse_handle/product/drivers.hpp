@@ -14,7 +14,7 @@ template <class I>
 struct row_parts {
   const partition_table<I>* table;
   int64_t rows;
-  spblas::call_budget budget = spblas::call_budget::now();
+  spblas::call_budget budget;
   int64_t count = table ? table->parts : std::min<int64_t>(budget.threads, most_parts);
 
   range operator[](int64_t t) const { return table ? table->part(t) : split_even(rows, count, t); }

@@ -2,6 +2,7 @@
 #include "core/sparse_handle/codes.hpp"
 #include "core/sparse_handle/sparse_sparse.hpp"
 #include "core/spblas/sparse_rows.hpp"
+#include "sparse_blas/team.hpp"
 #include "sparse_handle/convert/transpose.hpp"
 #include "sparse_handle/sparse_sparse/row_chunks.hpp"
 #include "sparse_handle/team.hpp"
@@ -18,8 +19,13 @@ block_rows<T, I> operand(int64_t rows, int64_t cols, int64_t block, int64_t base
 }
 
 template <class T, class I>
-bool fill_in_chunks(const block_rows<T, I>& a, const block_rows<T, I>& b, const new_rows<T, I>& c) {
-  const int64_t threads = openmp_team(), chunks = chunks_a_thread * threads;
+int64_t product_team(const block_rows<T, I>& a, const block_rows<T, I>& b, int regions) {
+  return openmp_team(spblas::sparse_product_time<T, I>(a, b) * static_cast<double>(a.lb * a.lb * a.lb), regions);
+}
+
+template <class T, class I>
+bool fill_in_chunks(int64_t threads, const block_rows<T, I>& a, const block_rows<T, I>& b, const new_rows<T, I>& c) {
+  const int64_t chunks = chunks_a_thread * threads;
   const work_buffer<I> border(chunks + 1);
   if (!border) return false;
   row_chunks(c.rows, c.start.data(), chunks, border.data());
@@ -33,12 +39,13 @@ bool fill_in_chunks(const block_rows<T, I>& a, const block_rows<T, I>& b, const 
 /// False without memory. The arrays of C are first touched by the threads that fill them.
 template <class T, class I>
 bool multiply_rows(const block_rows<T, I>& a, const block_rows<T, I>& b, new_rows<T, I>& c) {
+  const int64_t threads = product_team(a, b, 2);
   const auto count = [&](range rows, I* marks) { count_product_rows(a, b, rows, marks, c.start.data() + 1); };
-  if (!c.allocate_starts() || !share_rows_with_marks<I>(openmp_team(), c.rows, c.cols, count)) return false;
+  if (!c.allocate_starts() || !share_rows_with_marks<I>(threads, c.rows, c.cols, count)) return false;
   if (!spblas::counts_to_pointers(c.start.data(), c.rows, c.base) || !c.allocate_entries(c.entries())) return false;
 
-  if (fills_in_chunks(c.rows, c.entries())) return fill_in_chunks(a, b, c);
-  return share_rows_with_marks<I>(openmp_team(), c.rows, c.cols,
+  if (fills_in_chunks(c.rows, c.entries())) return fill_in_chunks(threads, a, b, c);
+  return share_rows_with_marks<I>(threads, c.rows, c.cols,
                                   [&](range rows, I* marks) { fill_product_rows(a, b, rows, marks, c); });
 }
 
@@ -61,7 +68,8 @@ int sparse_product(uint32_t op, block_rows<T, I> a, const block_rows<T, I>& b, i
 
 template <class T, class I>
 int dense_product(const block_rows<T, I>& a, const block_rows<T, I>& b, dense<T> c) {
-  share_rows(openmp_team(), a.rows, [&](range rows) { dense_product_rows(a, b, rows, c); });
+  const int64_t threads = product_team(a, b, 1);
+  share_rows(threads, a.rows, [&](range rows) { dense_product_rows(a, b, rows, c); });
   return ORVO_SPARSE_OK;
 }
 

@@ -12,7 +12,9 @@ namespace {
 /// False without memory
 template <class T, class I>
 bool add_rows(T alpha, const block_rows<T, I>& a, const block_rows<T, I>& b, new_rows<T, I>& c) {
-  const int64_t threads = std::min(openmp_team(), c.rows);
+  constexpr double an_entry = 2.1e-3;  // microseconds on one thread
+  const double entries = static_cast<double>(stored_entries(a) + stored_entries(b)) * a.lb * a.lb;
+  const int64_t threads = std::min(openmp_team(an_entry * entries, 2), c.rows);
   const auto rows_of = [&](int64_t t, int64_t team) {
     const auto border = [&](int64_t k) {
       if (!a.three_arrays() || !b.three_arrays()) return split_even(c.rows, team, k).first;

@@ -1,6 +1,8 @@
 // Products and solves with matrices in compressed rows of blocks, against the definition.
 #include <gtest/gtest.h>
 
+#include "core/spblas/bsr.hpp"
+#include "core/spblas/turned_blocks.hpp"
 #include "tests/sparse_blas/dense_reference.hpp"
 #include "tests/sparse_blas/overloads.hpp"
 #include "tests/support/settings.hpp"
@@ -10,7 +12,7 @@ namespace orvo::test {
 ORVO_SPBLAS_BSR_PRODUCTS(ORVO_SPBLAS_OVERLOAD_FORM)
 ORVO_SPBLAS_BSR_SOLVES(ORVO_SPBLAS_OVERLOAD_FORM)
 
-constexpr int64_t block_sizes[] = {1, 2, 3, 5}, column_counts[] = {0, 1, 3, 45};
+constexpr int64_t block_sizes[] = {1, 2, 3, 4, 7}, column_counts[] = {0, 1, 3, 45};
 
 template <class P>
 class bsr : public ::testing::Test {
@@ -137,6 +139,29 @@ TYPED_TEST(bsr, short_forms) {
           run([](auto... as) { bsrtrsv(as...); }, [](auto... as) { cspblas_bsrtrsv(as...); }, &letter, &transa, "N"),
           stored, {transa, {'T', uplo, 'N', 'F'}}, T(1), x));
     }
+}
+
+/// Stores past the caches write the same, to whatever address.
+TYPED_TEST(bsr, streamed_results) {
+  using T = typename TypeParam::value;
+  using I = typename TypeParam::index;
+  constexpr int64_t lb = 3, m = 4, n = 128 / sizeof(T);
+  const auto a = to_bsr<I>(sparse_matrix<T>::random(m * lb, m * lb), 0, lb);
+  const orvo_spblas_bsr_arrays<T, I> arrays{
+      {m, m, 0, a.val.data(), a.indx.data(), a.pntrb.data(), a.pntre()}, lb, true};
+  const auto b = operand<T>::random(m * lb, n, true, 5);
+  const auto multiply = [&](T* c, bool stream) {
+    orvo_spblas_bsr_mmout_par<T, I>({spblas::operation::n, spblas::matrix_type::g}, arrays, {0, m}, T(2),
+                                    {b.ptr(), b.memory.ld, 1}, T(0), {c, n, 1}, n, stream);
+    orvo_spblas_end_streams();
+  };
+  std::vector<T> plain(m * lb * n);
+  multiply(plain.data(), false);
+  for (const int64_t shift : {0, 1, 2}) {
+    std::vector<T> streamed(plain.size() + shift);
+    multiply(streamed.data() + shift, true);
+    EXPECT_TRUE(std::equal(plain.begin(), plain.end(), streamed.begin() + shift)) << shift;
+  }
 }
 
 TYPED_TEST(bsr, without_memory) {
