@@ -3,6 +3,7 @@
 #include "blas/level3/gemm/gemm.hpp"
 #include "blas/level3/gemm/gemm_plan.hpp"
 #include "blas/level3/level3.hpp"
+#include "blas/level3/speed.hpp"
 #include "blas/level3/variants/gemm3m_blocked.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/refused.hpp"
@@ -18,7 +19,8 @@ void orvo_blas_gemm3m(char transa, char transb, int64_t m, int64_t n, int64_t k,
   const auto on_one_thread = [&] { orvo_blas_xgemm3m(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc); };
   if (orvo::refused_by_gemm(transa, transb, m, n, k, lda, ldb, ldc)) return on_one_thread();
 
-  const int64_t budget = orvo::thread_budget(ORVO_DOMAIN_BLAS);
+  const double microseconds = level3_microseconds<T>(gemm_speed, 0.75 * static_cast<double>(m) * n * k);
+  const int64_t budget = orvo::thread_budget(ORVO_DOMAIN_BLAS, microseconds);
   if (orvo_blas_gemm_api_support<orvo::real_of<T>>() == 1 && budget > 1 && budget <= n &&
       gemm3m_blocked<T>({transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}, budget))
     return;

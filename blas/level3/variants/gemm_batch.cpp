@@ -6,6 +6,7 @@
 
 #include "blas/level3/gemm/gemm.hpp"
 #include "blas/level3/level3.hpp"
+#include "blas/level3/speed.hpp"
 #include "blas/level3/split.hpp"
 #include "core/blas/gemm/gemm_blocked.hpp"
 #include "core/blas/level3.hpp"
@@ -93,9 +94,10 @@ static void gemm_batch_internal(const gemm_batch<T, I>& batch, gemm_function<T>*
 
   if (batch.groups < 1) return;
 
-  const int64_t threads = orvo::thread_budget(ORVO_DOMAIN_BLAS);
   gemm_batch_weight weight;
   for (int64_t g = 0; g < batch.groups; ++g) weight.add(batch.work(g), batch.count(g));
+  const double multiply_adds = 64.0 * static_cast<double>(weight.length);
+  const int64_t threads = orvo::thread_budget(ORVO_DOMAIN_BLAS, level3_microseconds<T>(gemm_speed, multiply_adds));
   std::atomic<int64_t> taken{0};  // pieces beyond those with which the threads begin
   orvo::run_team(threads, [&](int64_t thread, int64_t team) {
     // The pieces that a thread gets follow each other, so it goes through the groups once.

@@ -2,6 +2,7 @@
 #include "core/blas/gemm/gemm_mixed.hpp"
 
 #include "blas/level3/gemm/gemm_plan.hpp"
+#include "blas/level3/speed.hpp"
 #include "core/blas/refused.hpp"
 #include "core/serv/services.hpp"
 #include "orvo/blas.h"
@@ -14,8 +15,9 @@ static void orvo_blas_gemm_mixed(char transa, char transb, int64_t m, int64_t n,
                                  const orvo::real_of<T>* a, int64_t lda, const T* b, int64_t ldb, T beta, T* c,
                                  int64_t ldc) {
   if (m < 1 || n < 1) return;
-  const int64_t budget =
-      orvo::refused_by_gemm(transa, transb, m, n, k, lda, ldb, ldc) ? 1 : orvo::thread_budget(ORVO_DOMAIN_BLAS);
+  const double microseconds = level3_microseconds<T>(gemm_speed, 0.5 * static_cast<double>(m) * n * k);
+  const bool refused = orvo::refused_by_gemm(transa, transb, m, n, k, lda, ldb, ldc);
+  const int64_t budget = refused ? 1 : orvo::thread_budget(ORVO_DOMAIN_BLAS, microseconds);
   orvo::run_team(gemm_num_threads<T>(orvo_serv_cpu_detect(), budget, {m, n, k}), [&](int64_t thread, int64_t team) {
     const bool by_rows = m > n;
     const orvo::range own = orvo::split_granules(by_rows ? m : n, 8, team, thread);
