@@ -30,7 +30,7 @@ inline constexpr speed_alone interchange_speed{.s = 5500, .d = 3500, .c = 5500, 
 // Pairs of elements that a rotation turns:
 inline constexpr speed_alone rotation_speed{.s = 1750, .d = 1750};
 // Multiply-adds of substitutions:
-inline constexpr speed_alone packed_triangle_speed{.s = 10600, .d = 9000, .c = 4200, .z = 3100};
+inline constexpr speed_alone packed_triangle_speed{.s = 16000, .d = 12000, .c = 4200, .z = 3100};
 inline constexpr speed_alone indefinite_solve_speed{.s = 20000, .d = 17000, .c = 8700, .z = 6000};
 inline constexpr speed_alone packed_solve_speed{.s = 7600, .d = 5800, .c = 3600, .z = 3300};
 // Multiply-adds of factorizations and reductions:
@@ -40,10 +40,10 @@ inline constexpr speed_alone indefinite_update_speed{.s = 110000, .d = 59000, .c
 inline constexpr speed_alone front_speed{.s = 50000, .d = 26000, .c = 11000, .z = 5500};
 inline constexpr speed_alone staircase_speed{.s = 20000, .d = 9500, .c = 8000, .z = 4500};
 // Multiply-adds of the routines that form Q and apply it:
-inline constexpr speed_alone q_generation_speed{.s = 38000, .d = 14500, .c = 8000, .z = 5200};
+inline constexpr speed_alone q_generation_speed{.s = 47000, .d = 16000, .c = 8000, .z = 5200};
 inline constexpr speed_alone q_application_speed{.s = 45000, .d = 24000, .c = 18000, .z = 12000};
 // Elements of Q, or of the eigenvectors, that band reductions, and divide and conquer, form:
-inline constexpr speed_alone band_with_q_speed{.s = 48, .d = 48, .c = 26, .z = 35};
+inline constexpr speed_alone band_with_q_speed{.s = 48, .d = 48, .c = 29, .z = 35};
 inline constexpr speed_alone division_speed{.s = 40, .d = 30, .c = 40, .z = 30};
 
 }  // namespace orvo

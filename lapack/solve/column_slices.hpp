@@ -10,9 +10,7 @@ namespace orvo {
 /// The budget from crossover() right-hand sides on, else one thread
 template <class Crossover>
 int64_t threads_for(int64_t nrhs, Crossover&& crossover) {
-  if (nrhs < 2) return 1;
-  const int64_t threads = lapack_budget();
-  return threads > 1 && nrhs >= crossover() ? threads : 1;
+  return nrhs < 2 || nrhs < crossover() ? 1 : lapack_budget();
 }
 
 /// Runs solve(count, first column) on the slices of B.
