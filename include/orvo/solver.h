@@ -23,8 +23,9 @@ typedef enum {
   /* The nonzeros lie so that no values make the matrix regular; no_matching gets past that. Or a pivot is 0, and
    * small_pivot forbids to raise it. */
   ORVO_SOLVER_SINGULAR,
-  /* x holds the best that was reached. With perturbed_pivots the matrix may be singular; if it should not be, factor
-   * with a small_pivot of 1e-13 (single precision: 1e-6), or below 0. */
+  /* x holds the best that was reached. The matrix may well be singular to working precision, above all if there are
+   * perturbed_pivots. If a general one should not be, give its rows in the order of the unknowns, each equation at the
+   * place of the unknown that it is about. */
   ORVO_SOLVER_INACCURATE,
   ORVO_SOLVER_STOPPED,          /* by the progress function */
   ORVO_SOLVER_DISK_ERROR,       /* from factoring on, also for a bad directory; see system_error */
