@@ -2,6 +2,7 @@
 // of a supernode follow each other and the domains of the dissection are ranges.
 #include <algorithm>
 #include <numeric>
+#include <span>
 
 #include "core/direct_solver/ordering/ordering.hpp"
 #include "direct_solver/shared_loop.hpp"
@@ -72,6 +73,76 @@ dissected<I> dissect_before_last_rows(node_graph<I>& graph, const analysis_param
   result.node_at.insert(result.node_at.end(), parameters.last_rows.begin(), parameters.last_rows.end());
   result.domain_at.resize(n, static_cast<I>(2 * leaves - 2));
   return result;
+}
+
+template <class I>
+std::span<const I> neighbours_of(const compressed_rows<I>& edges, I v) {
+  const range row = edges.row(v);
+  return {edges.index.data() + row.first, static_cast<size_t>(row.size())};
+}
+
+/// The lists of the nodes that remain without the light ones, whose neighbours are now neighbours of each other. Each
+/// node still has its old number, and may be listed several times.
+template <class I>
+compressed_rows<I> eliminate(const compressed_rows<I>& edges, const array<uint8_t>& light) {
+  compressed_rows<I> remaining;
+  remaining.start = {1};
+  remaining.index.reserve(edges.index.size());
+  for (I v = 0; v < edges.size(); ++v) {
+    if (!light[v]) {
+      for (const I u : neighbours_of(edges, v)) {
+        if (!light[u - 1]) remaining.index.push_back(u);
+        for (const I beyond : neighbours_of(edges, u - 1))
+          if (light[u - 1] && beyond != v + 1) remaining.index.push_back(beyond);
+      }
+    }
+    remaining.start.push_back(static_cast<I>(remaining.index.size() + 1));
+  }
+  return remaining;
+}
+
+/// Columns with at most three neighbours, as most variables of a linear program, go first, and only the rest is
+/// dissected: the k edges of such a node make room for at most k (k - 1) / 2 new ones, which is no more.
+template <class I>
+dissected<I> dissect_behind_light_nodes(node_graph<I>& graph, const analysis_parameters<I>& parameters,
+                                        int64_t leaves) {
+  constexpr size_t most_neighbours = 3;
+  const I n = static_cast<I>(graph.size());
+  array<uint8_t> light(n, 0);
+  array<I> renamed(n, -1), others;
+  for (I v = 0; v < n; ++v) {
+    const std::span<const I> neighbours = neighbours_of(graph.edges, v);
+    light[v] = graph.leader[v] < 0 && !neighbours.empty() && neighbours.size() <= most_neighbours &&
+               std::ranges::none_of(neighbours, [&](I u) { return light[u - 1] != 0; });
+    if (light[v]) continue;
+    renamed[v] = static_cast<I>(others.size());
+    others.push_back(v);
+  }
+  const double share = 1 - static_cast<double>(others.size()) / n;
+  if (share < 0.4) return dissect(graph.edges, leaves, parameters);
+
+  compressed_rows<I> edges = subgraph(eliminate(graph.edges, light), renamed, std::ssize(others), parameters.threads);
+  const dissected<I> rest = dissect(edges, leaves, parameters);
+
+  // A light node comes directly before the first of its neighbours.
+  const array<I> place_of = inverse_of(rest.node_at);
+  array<I> light_before(n, -1), next_light(n, -1);
+  for (I v = 0; v < n; ++v) {
+    if (!light[v]) continue;
+    const auto place = [&](I u) { return place_of[renamed[u - 1]]; };
+    const I first = *std::ranges::min_element(neighbours_of(graph.edges, v), {}, place) - 1;
+    next_light[v] = std::exchange(light_before[first], v);
+  }
+  dissected<I> order;
+  order.node_at.reserve(n);
+  order.domain_at.reserve(n);
+  for (size_t place = 0; place < others.size(); ++place) {
+    const I node = others[rest.node_at[place]];
+    for (I v = light_before[node]; v >= 0; v = next_light[v]) order.node_at.push_back(v);
+    order.node_at.push_back(node);
+    order.domain_at.resize(order.node_at.size(), rest.domain_at[place]);
+  }
+  return order;
 }
 
 /// Moves each node that comes before its leader directly behind it, into the leader's domain. That is its own one or
@@ -218,8 +289,10 @@ ordered_nodes<I> in_postorder_by_domain(const dissected<I>& first, const array<I
 template <class I>
 ordered_nodes<I> order_nodes(node_graph<I>& graph, const analysis_parameters<I>& parameters, int64_t leaves) {
   const I n = static_cast<I>(graph.size());
-  dissected<I> first = dissect_before_last_rows(graph, parameters, leaves);
-  if (!graph.leader.empty()) put_followers_behind(graph.leader, first);
+  const bool has_followers = !graph.leader.empty();  // then there are no last rows
+  dissected<I> first = has_followers ? dissect_behind_light_nodes(graph, parameters, leaves)
+                                     : dissect_before_last_rows(graph, parameters, leaves);
+  if (has_followers) put_followers_behind(graph.leader, first);
   const I free = n - static_cast<I>(parameters.last_rows.size());
   const array<I> first_place = inverse_of(first.node_at);
   array<I> parent = elimination_tree(graph.edges, first, first_place, leaves, parameters.threads);

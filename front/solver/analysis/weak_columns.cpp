@@ -93,11 +93,12 @@ void provide_pivots(const matched_columns<I>& matched, bool symmetric, int64_t t
   });
   members.start.push_back(n + 1);
 
+  const bool has_followers = std::ranges::count(leader, -1) < n;
   if (members.size() == n) {
-    graph.leader = std::move(leader);
+    if (has_followers) graph.leader = std::move(leader);
     return;
   }
-  graph.leader.assign(members.size(), -1);
+  if (has_followers) graph.leader.assign(members.size(), -1);
   for (I j = 0; j < n; ++j)
     if (leader[j] >= 0) graph.leader[node_of[j]] = node_of[leader[j]];
   graph.edges = subgraph(graph.edges, node_of, members.size(), threads);

@@ -214,19 +214,26 @@ TEST(analysis, keeps_columns_without_a_pivot_in_one_panel_with_their_partners) {
 }
 
 TEST(analysis, eliminates_constraints_after_their_variables) {
-  // Constraint k ties variable k to five others, but every fourth one has no other, and would come first.
-  constexpr int count = 300;
-  graph g(2 * count);
-  for (int k = 0; k < count; ++k)
-    for (int other = 0; other < (k % 4 == 0 ? 1 : 6); ++other) g.join(count + k, (k + 7 * other) % count);
-  for (const orvo_solver_kind kind : {ORVO_SOLVER_HERMITIAN, ORVO_SOLVER_GENERAL}) {
-    problem p(g, kind);
-    p.set_values([=](int i, int j) { return i == j ? i < count : std::abs(i - j) == count ? 10 : 1; });
-    const analysis<I> plan = p.analysed({});
-    expect_lists(g, plan);
-    EXPECT_TRUE(std::ranges::is_sorted(plan.perm_q));
-    const array<I> place = inverse_of<I>(plan.col_global_index, 1);
-    for (int k = 0; k < count; ++k) EXPECT_GT(place[count + k], place[k]);
+  // Constraint k is matched to variable k and ties it to others, but every fourth one has no other, and would come
+  // first. Of 900 variables most have so few neighbours that they are left out of the dissection.
+  constexpr int constraints = 300;
+  for (const int variables : {300, 900}) {
+    graph g(variables + constraints);
+    for (int k = 0; k < constraints; ++k)
+      for (int other = 0; other < (k % 4 == 0 ? 1 : 8); ++other) g.join(variables + k, (k + 107 * other) % variables);
+    for (const orvo_solver_kind kind : {ORVO_SOLVER_HERMITIAN, ORVO_SOLVER_GENERAL}) {
+      SCOPED_TRACE(testing::Message() << variables << " variables, kind " << kind);
+      problem p(g, kind);
+      p.set_values([=](int i, int j) { return i == j ? i < variables : std::abs(i - j) == variables ? 10 : 1; });
+      analysis_parameters<I> parameters;
+      parameters.threads = 4;
+      const analysis<I> plan = p.analysed(parameters);
+      expect_lists(g, plan);
+      expect_schedules(plan);
+      EXPECT_TRUE(std::ranges::is_sorted(plan.perm_q));
+      const array<I> place = inverse_of<I>(plan.col_global_index, 1);
+      for (int k = 0; k < constraints; ++k) EXPECT_GT(place[variables + k], place[k]);
+    }
   }
 }
 
