@@ -1,6 +1,8 @@
 // B = alpha op(A), out of place
 #include "core/transpose/omatcopy2.hpp"
 #include "blas/transpose/plan.hpp"
+#include "core/serv/services.hpp"
+#include "orvo/serv.h"
 #include "orvo/trans.h"
 #include "services/team.hpp"
 
@@ -16,9 +18,10 @@ static void orvo_trans_omatcopy2_par(char ordering, char trans, int64_t rows, in
   const auto offset = [by_rows](int64_t i, int64_t j, int64_t ld, int64_t stride) {
     return by_rows ? i * ld + j * stride : i * stride + j * ld;
   };
-  run_team(thread_budget(), [&](int64_t t, int64_t team) {
+  const int32_t processor = orvo_serv_cpu_detect();
+  run_team(thread_budget(ORVO_DOMAIN_ALL, microseconds_to_copy(rows * cols * sizeof(T))), [&](int64_t t, int64_t team) {
     matrix_piece own{{0, rows}, {0, cols}};
-    if (tiles_evenly(rows, cols, team))
+    if (tiles_evenly(processor, rows, cols, team))
       own = orvo_trans_par_tile2d(rows, cols, team, t);
     else if (by_rows != transposed)  // whole lines of B
       own.rows = orvo_trans_par_split1d(rows, team, t);

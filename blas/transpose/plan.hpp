@@ -3,18 +3,26 @@
 
 #include <bit>
 
+#include "core/serv/processor_codes.hpp"
 #include "services/split.hpp"
 
 namespace orvo {
+
+/// How long one thread takes for a matrix of so many bytes that its cache holds
+constexpr double microseconds_to_copy(uint64_t bytes) {
+  constexpr double bytes_a_microsecond = 60000;
+  return static_cast<double>(bytes) / bytes_a_microsecond;
+}
 
 struct matrix_piece {
   range rows, cols;
   constexpr bool operator==(const matrix_piece&) const = default;
 };
 
-/// Whether a team can take equal tiles
-constexpr bool tiles_evenly(uint64_t rows, uint64_t cols, uint64_t team) {
-  return std::has_single_bit(team) && std::has_single_bit(rows) && std::has_single_bit(cols) && team <= rows * cols;
+/// Whether a team takes equal tiles. The newest processors are faster with whole lines: tiles share cache lines.
+constexpr bool tiles_evenly(int32_t processor, uint64_t rows, uint64_t cols, uint64_t team) {
+  return processor != cpu_avx512 && std::has_single_bit(team) && std::has_single_bit(rows) &&
+         std::has_single_bit(cols) && team <= rows * cols;
 }
 
 /// Halves the longer side until there is a tile for each thread:   8 x 2 over 4 -> 2 x 2 each, one below the other

@@ -51,7 +51,9 @@ TYPED_TEST_SUITE(omatcopy2_par, precisions);
 
 TYPED_TEST(omatcopy2_par, any_layout_letter_and_team) {
   using T = TypeParam;
-  for (const int threads : {1, 3, 8}) {
+  with_core core;
+  for (const auto& [threads, processor] : {std::pair{1, cpu_avx512}, {3, cpu_avx512}, {8, cpu_avx512}, {8, cpu_avx2}}) {
+    core->cpu_code = processor;
     const with_threads team(threads);
     for (const char ordering : {'R', 'c'})
       for (const char trans : {'N', 't', 'r', 'C'})
@@ -80,9 +82,11 @@ TEST(omatcopy2_plan, pieces) {
   EXPECT_EQ(tile(4, 4, 4, 1), (matrix_piece{{0, 2}, {2, 4}}));
   EXPECT_EQ(tile(8, 2, 4, 3), (matrix_piece{{6, 8}, {0, 2}}));
   EXPECT_EQ(tile(1, 8, 4, 2), (matrix_piece{{0, 1}, {4, 6}}));
-  EXPECT_FALSE(tiles_evenly(2, 2, 8));
-  EXPECT_FALSE(tiles_evenly(4, 4, 3));
-  EXPECT_FALSE(tiles_evenly(0, 4, 4));
+  EXPECT_FALSE(tiles_evenly(cpu_avx2, 2, 2, 8));
+  EXPECT_FALSE(tiles_evenly(cpu_avx2, 4, 4, 3));
+  EXPECT_FALSE(tiles_evenly(cpu_avx2, 0, 4, 4));
+  EXPECT_TRUE(tiles_evenly(cpu_avx2, 4, 4, 4));
+  EXPECT_FALSE(tiles_evenly(cpu_avx512, 4, 4, 4));
   const int64_t first[] = {0, 1, 2, 4, 6};
   for (int t = 0; t < 4; ++t) EXPECT_EQ(orvo_trans_par_split1d(6, 4, t), (range{first[t], first[t + 1]}));
 }
