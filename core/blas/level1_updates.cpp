@@ -10,9 +10,19 @@ namespace {
 template <class T>
 using element = std::remove_const_t<T>;
 
-/// formula(x_i, y_i) for i = 0, 1, ..., on whole registers where both vectors are contiguous. Vectors of const elements
-/// are only read. The formula comes by value: behind a reference the compiler would read its factors again after each
-/// store.
+/// A register that begins with one number
+template <class T>
+pack<T> alone(const T& x) {
+  if constexpr (is_complex<T>)
+    return {lanes<real_of<T>>{x.real(), x.imag()}};
+  else
+    return {lanes<T>{x}};
+}
+
+/// formula(x_i, y_i) for i = 0, 1, ..., on whole registers where both vectors are contiguous. What is left at their end
+/// is computed in registers, too: the compiler may round a formula for single numbers in other places, and the last bit
+/// of an element would depend on where it stands. Vectors of const elements are only read. The formula comes by value:
+/// behind a reference the compiler would read its factors again after each store.
 template <class X, class Y, class Formula>
 void for_each_pair(int64_t n, X* x, int64_t incx, Y* y, int64_t incy, Formula formula) {
   if (n < 1) return;
@@ -27,7 +37,14 @@ void for_each_pair(int64_t n, X* x, int64_t incx, Y* y, int64_t incy, Formula fo
       if constexpr (!std::is_const_v<X>) a.store(x);
       if constexpr (!std::is_const_v<Y>) b.store(y);
     }
-    n %= size;
+    for (n %= size; n > 0; --n, ++x, ++y) {
+      auto a = alone(*x);
+      auto b = alone(*y);
+      formula(a, b);
+      if constexpr (!std::is_const_v<X>) *x = a[0];
+      if constexpr (!std::is_const_v<Y>) *y = b[0];
+    }
+    return;
   }
   x = first_element(x, n, incx);
   y = first_element(y, n, incy);

@@ -176,3 +176,27 @@ TEST(rotm, takes_from_its_parameters_what_the_flag_says) {
           y = h21 * former + h22 * y;
         });
 }
+
+TYPED_TEST(updates, an_element_comes_out_the_same_wherever_it_stands) {
+  using T = TypeParam;
+  using f = routines<T>;
+  const int64_t n = 37, one = 1;
+  const T alpha = number<T>(0.7, -0.3), beta = number<T>(1.1, 0.2), sine = number<T>(0.48, 0.64);
+  const real_of<T> cosine = 0.6, real_sine = 0.8;
+  const auto first_x = strided<T>::random(n, 1, 1), first_y = strided<T>::random(n, 1, 2);
+  const auto check_places = [&](const char* name, auto call) {
+    auto x = first_x, y = first_y;
+    call(&n, x.ptr(), y.ptr());
+    for (int64_t i = 0; i < n; ++i) {
+      T a = first_x[i], b = first_y[i];
+      call(&one, &a, &b);
+      EXPECT_TRUE(a == x[i] && b == y[i]) << name << ", element " << i;
+    }
+  };
+  check_places("axpy", [&](const int64_t* m, T* x, T* y) { f::axpy(m, &alpha, x, &one, y, &one); });
+  check_places("axpby", [&](const int64_t* m, T* x, T* y) { f::axpby(m, &alpha, x, &one, &beta, y, &one); });
+  check_places("scal", [&](const int64_t* m, T* x, T*) { f::scal(m, &alpha, x, &one); });
+  check_places("rot", [&](const int64_t* m, T* x, T* y) { f::rot(m, x, &one, y, &one, &cosine, &sine); });
+  check_places("real rot",
+               [&](const int64_t* m, T* x, T* y) { f::real_rot(m, x, &one, y, &one, &cosine, &real_sine); });
+}
