@@ -100,6 +100,33 @@ static void gemv_within_bounds(gemv_routine<T>* gemv, char trans, int64_t m, int
   }
 ORVO_FOR_EACH_COMPLEX(WRAP_GEMV)
 
+/// The hemv of OpenBLAS, too, reads one element beyond contiguous vectors: in double precision beyond y with the upper
+/// triangle of an odd order, in single precision beyond x with an order of 6, 14, 22, ... There it gets an order less,
+/// and the longest column of the triangle is added here.
+template <class T>
+static void hemv_within_bounds(symv_routine<T>* hemv, char uplo, int64_t n, T alpha, const T* a, int64_t lda,
+                               const T* x, int64_t incx, T beta, T* y, int64_t incy) {
+  const bool above = upper(uplo) == 'U', legal = is_uplo(uplo) && n > 0 && lda >= n;
+  const bool reads_beyond = sizeof(T) == 16 ? above && n % 2 == 1 : n % 8 == 6;
+  if (!reads_beyond || !legal || alpha == T(0) || incx != 1 || incy != 1) {
+    hemv(&uplo, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);
+    return;
+  }
+  const int64_t column = above ? n - 1 : 0, rest = above ? 0 : 1, order = n - 1;
+  hemv(&uplo, &order, &alpha, a + rest * (lda + 1), &lda, x + rest, &incx, &beta, y + rest, &incy);
+  y[column] = scaled(beta, y[column]);
+  orvo_blas_xsymv_kernel(uplo, n, {column, column + 1}, alpha, a, lda, x, y);
+}
+
+#define WRAP_HEMV(p, T)                                                                                       \
+  extern "C" symv_routine<T> __real_##p##hemv_;                                                               \
+  extern "C" void __wrap_##p##hemv_(const char* uplo, const int64_t* n, const T* alpha, const T* a,           \
+                                    const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y, \
+                                    const int64_t* incy) {                                                    \
+    hemv_within_bounds(__real_##p##hemv_, *uplo, *n, *alpha, a, *lda, x, *incx, *beta, y, *incy);             \
+  }
+ORVO_FOR_EACH_COMPLEX(WRAP_HEMV)
+
 template <class T>
 void orvo_blas_xgemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx,
                      T beta, T* y, int64_t incy) {

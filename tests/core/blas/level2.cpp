@@ -3,6 +3,7 @@
 #include <sys/mman.h>
 
 #include "core/lapack/qr/qr.hpp"
+#include "core/lapack/reduction/tridiagonal.hpp"
 #include "tests/support/matrix.hpp"
 
 using namespace orvo::test;
@@ -65,4 +66,25 @@ TYPED_TEST(vector_at_the_end_of_memory, is_read_to_its_end_only_by_the_lapack_of
   matrix<T> factors(m, n);
   std::copy_n(a, m * n, factors.ptr());
   EXPECT_TRUE(near(factors, elsewhere, n));
+}
+
+TYPED_TEST(vector_at_the_end_of_memory, is_read_to_its_end_only_by_the_reduction_to_tridiagonal_form) {
+  using T = TypeParam;
+  last_page page;
+  ASSERT_TRUE(page.fenced());
+  for (const bool upper : {true, false})
+    for (int64_t n = 2; n < 34; ++n) {
+      auto a = triangle<T>(upper ? 'U' : 'L', n), same = a;
+      double squares = 0;  // of all elements; the reduction keeps their sum
+      for (int64_t j = 0; j < n; ++j)
+        for (int64_t i = upper ? 0 : j; i <= (upper ? j : n - 1); ++i) squares += std::norm(a(i, j)) * (i == j ? 1 : 2);
+      std::vector<orvo::real_of<T>> d(n), e(n);
+      std::vector<T> tau(n);
+      orvo_lapack_sytd2<T>({upper, n, a.ptr(), a.ld}, 0, d.data(), e.data(), tau.data());
+      T* last_tau = page.last<T>(n - 1);  // on the way it holds products with the matrix
+      orvo_lapack_sytd2<T>({upper, n, same.ptr(), same.ld}, 0, d.data(), e.data(), last_tau);
+      EXPECT_TRUE(std::equal(last_tau, last_tau + n - 1, tau.data())) << upper << " " << n;
+      for (int64_t i = 0; i < n; ++i) squares -= d[i] * d[i] + (i < n - 1 ? 2 * e[i] * e[i] : 0);
+      EXPECT_LT(std::abs(squares), 100 * n * epsilon<T>) << upper << " " << n;
+    }
 }
