@@ -5,7 +5,7 @@
 //   a driver               complex.cpp, real.cpp, packed.cpp: which passes there are for a kind of data
 //   the passes             here a box is divided among the threads; core/fft/passes.cpp takes all lines of a part
 //   panels                 core/fft/panel.hpp: neighbouring lines, gathered where they aren't contiguous
-//   contiguous lines       core/fft/line_plan.hpp, over fft_adapter/
+//   contiguous lines       core/fft/line_plan.hpp, over core/fft/radix_line.hpp and fft_adapter/
 #pragma once
 
 #include "core/fft/layout/spectra.hpp"

@@ -79,11 +79,13 @@ status real_fold<R>::make(int64_t h) {
   if (!kernels_) return not_supported;
   const int64_t lanes = kernels_->lanes;
   points_ = h;
-  blocks_ = ceil_div(h / 2, lanes);
+  const int64_t all_blocks = ceil_div(h / 2, lanes);
+  blocks_ = std::max<int64_t>(all_blocks - 1, 1);
+  has_rest_ = all_blocks > blocks_;
   near_ = near_factors<R>(lanes, 1, 1, 2 * h);
-  far_ = work_buffer<std::complex<R>>(blocks_);
+  far_ = work_buffer<std::complex<R>>(all_blocks);
   if (!near_ || !far_) return no_memory;
-  for (int64_t b = 0; b < blocks_; ++b)  // -i w^k
+  for (int64_t b = 0; b < all_blocks; ++b)  // -i w^k
     far_[b] = std::complex<R>(std::complex<double>(0, -1) * root_of_unity(1 + b * lanes, 2 * h));
   return success;
 }
@@ -102,6 +104,7 @@ void real_fold<R>::run(direction way, const R* x, R* y, range blocks) const {
     y[0] = first + last;
     y[1] = first - last;
   }
+  if (blocks.last == blocks_ && has_rest_) ++blocks.last;
   kernels_->fold[way == backward](x, points_, blocks, near_.data(), reinterpret_cast<const R*>(far_.data()), y);
 }
 

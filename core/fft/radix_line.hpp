@@ -56,6 +56,7 @@ class real_fold {
  private:
   const line_kernels<R>* kernels_ = nullptr;
   int64_t points_ = 0, blocks_ = 0;
+  bool has_rest_ = false;  // a block that reaches over the middle into the last one, and so goes with it
   work_buffer<std::complex<R>> far_;
   work_buffer<R> near_;
 };
