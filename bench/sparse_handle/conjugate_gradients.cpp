@@ -200,8 +200,11 @@ void measure(const char* name, sparse a) {
   line("solves : unprepared", 1, gain);
   const double preparing =
       compare([&] { with_handles(a, lu, true); }, [&] { with_handles(a, lu, false); }, budget).ours;
-  printf("  preparing takes %.1f ms: it pays after %.0f iterations\n", 1e3 * preparing,
-         preparing / std::max(gain.theirs - gain.ours, 1e-9));
+  printf("  preparing takes %.1f ms", 1e3 * preparing);
+  if (gain.ours < gain.theirs)
+    printf(": it pays after %.0f iterations\n", preparing / (gain.theirs - gain.ours));
+  else
+    printf(" and doesn't pay\n");
 }
 
 }  // namespace

@@ -1,11 +1,10 @@
 // The rows of a triangle in a few coarse steps, each cut into runs that don't need each other. Levels of a mesh hold
-// some hundred rows; here a run goes on to all rows that only its own rows make ready. On a grid whose rows need their
-// neighbours above and on the left, three runs take diamonds:
+// some hundred rows; here a run takes its part of the rows that are ready, and goes on to all that only its own rows
+// make ready. Three runs where each row needs the two above it:
 //
-//   0 1 2 2 4 4      the step in which each row is computed
-//   1 2 2 4 4 4
-//   2 2 4 4 4 6
-//   2 4 4 4 6 6
+//   a a a b b b c c c
+//    a a . b b . c c       the next step begins in the gaps
+//     a . . b . . c
 //
 // Rows are taken in chains: consecutive ones, each of which needs another one of its chain. So a run reads longer
 // pieces of the matrix, and a plan is made in the time of a few solves.
