@@ -114,7 +114,7 @@ class typed_solver final : public orvo_solver {
   int solving_threads(int64_t nrhs, const orvo_solve_options& options) const {
     const int threads = problem_.options.threads;
     const double entries = static_cast<double>(statistics_.factor_entries) * static_cast<double>(nrhs);
-    const bool small = deserved_threads(threads, entries, solved_entries_a_thread) == 1;
+    const bool small = deserved_threads(threads, entries, solved_entries_a_thread) <= 2;
     return small && options.sweeps == ORVO_SOLVER_FASTEST ? 1 : threads;
   }
 

@@ -77,7 +77,7 @@ void serve(size_t number, const std::string& who, int blas_threads) {
 }
 
 double best_of_processes(size_t number, const std::string& who) {
-  constexpr int rounds = 3;
+  constexpr int rounds = 2;
   double best = INFINITY;
   for (int round = 0; round < rounds; ++round)
     for (const int blas_threads : {orvo_serv_get_max_threads(), 1}) {
@@ -95,6 +95,7 @@ int main(int count, char** arguments) {
     return 0;
   }
   print_peer_blas();
+  fflush(stdout);
   for (size_t number = 0; number < std::size(cases); ++number) {
     if (count > 1 && std::string(cases[number].name).find(arguments[1]) == std::string::npos) continue;
     const double ours = best_of_processes(number, "ours");
