@@ -8,8 +8,6 @@
 struct orvo_lapack_answers {
   /// Asked before the tuning table, from any thread
   std::function<orvo::tuning_answer(const orvo::tuning_query&)> tuning;
-  /// The mode in which orvo_blas_xgemm_internal_team refuses; -1: none
-  int64_t refused_product_mode = -1;
 };
 
 extern ORVO_CORE_API orvo_lapack_answers orvo_lapack_seam;

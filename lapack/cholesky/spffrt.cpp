@@ -86,11 +86,11 @@ class front_elimination {
   void perform(const panel_task& task, T* w) const {
     const int64_t p = task.targets.first;
     const front_panel<T> target = panel(p);
-    if (task.source == 0) orvo_lapack_sppiunp(target, w);
-    orvo_lapack_spffrk2(target, panel(task.source), w, plan_.nb);
+    if (task.sources.first == 0) orvo_lapack_sppiunp(target, w);
+    orvo_lapack_spffrk2(target, panel(task.sources.first), w, plan_.nb);
     if (task.kind == task_kind::factor)
       orvo_lapack_spffrp(form_, target, w, plan_.nb);
-    else if (task.source == plan_.sources() - 1)
+    else if (task.sources.first == plan_.sources() - 1)
       orvo_lapack_sppip(target, w);
   }
 

@@ -52,18 +52,13 @@ lu_result factor_on_graph(const lu_plan& plan, matrix_view<T> a, int64_t* ipiv) 
   return result ? *result : orvo_lapack_getrf_ib(a, ipiv);
 }
 
-/// The scheme with teams and the team product
+/// The scheme with teams of a tuned size
 template <class T>
 lu_result orvo_lapack_getrf_int(matrix_view<T> a, int64_t* ipiv, int64_t threads, int64_t nb) {
   const int64_t m = a.rows, n = a.cols;
   if (is_tall(m, n, threads)) return factor_as_one_panel(a, ipiv, tall_team<T>(m, n, threads));
   const int64_t team_size = tuned<T>(ispec::team_size, "GETRF", m, n, threads);
-  return factor_on_graph({.threads = threads,
-                          .team_size = team_size,
-                          .nb = nb,
-                          .light = std::min(m, n) > 2 * nb,
-                          .first_panel_by_team = true},
-                         a, ipiv);
+  return factor_on_graph({.threads = threads, .team_size = team_size, .nb = nb, .first_panel_by_team = true}, a, ipiv);
 }
 
 /// Reproducibility off, automatic, or for AVX2
@@ -85,8 +80,7 @@ lu_result factor(matrix_view<T> a, int64_t* ipiv) {
   const int64_t nb = tuned<T>(ispec::block_size, "GETRF", m, n, threads);
   if (nb <= 1 || nb >= std::min(m, n)) return sequential();
   if (may_use_teams()) return orvo_lapack_getrf_int(a, ipiv, threads, nb);
-  return factor_on_graph({.threads = threads, .team_size = 1, .nb = nb, .light = false, .first_panel_by_team = false},
-                         a, ipiv);
+  return factor_on_graph({.threads = threads, .team_size = 1, .nb = nb, .first_panel_by_team = false}, a, ipiv);
 }
 
 template <class T>
@@ -96,11 +90,8 @@ int64_t orvo_lapack_getrfnpi(int64_t m, int64_t n, int64_t nfact, T* a, int64_t 
     const int64_t threads = lapack_budget(), order = std::min(m, n);
     const int64_t nb = tuned<T>(ispec::block_size, "GETRF", m, n, threads);
     if (threads > 1 && nb > 1 && nb < nfact && order > 2 * nb && processor_class() == team_processor_class) {
-      const lu_plan plan = {.threads = threads,
-                            .team_size = getrfnpi_team_size(order, threads),
-                            .nb = nb,
-                            .light = true,
-                            .first_panel_by_team = false};
+      const lu_plan plan = {
+          .threads = threads, .team_size = getrfnpi_team_size(order, threads), .nb = nb, .first_panel_by_team = false};
       if (const auto result = factor_in_teams<T>(plan, {a, m, n, lda}, nfact, nullptr)) return result->zero_pivot;
     }
   }

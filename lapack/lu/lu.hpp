@@ -5,6 +5,7 @@
 
 #include "core/blas/refused.hpp"
 #include "core/lapack/lu.hpp"
+#include "core/lapack/schedule/panel_graph.hpp"
 
 /// A = P L U: the exported routine with scalars by value; returns its info.
 template <class T>
@@ -28,9 +29,19 @@ struct lu_plan {
   int64_t threads;
   int64_t team_size;
   int64_t nb;
-  bool light;  // the updates go through the team product
   bool first_panel_by_team;
 };
+
+/// The panels that are applied together, when the first k of n columns are eliminated in panels of nb. The first one
+/// goes alone, so that there is work while the first group is factored, and so do those near the end, where everybody
+/// waits for the next panel.
+///   n = k = 1000, nb = 24: 42 panels -> 0 | 1 2 3 4 | ... | 25 26 27 28 | 29 | 30 | ... | 41
+constexpr source_groups group_panels(int64_t n, int64_t k, int64_t nb) {
+  constexpr int64_t size = 4, first = 1, alone_at_end = 12;
+  const int64_t last = std::min((k - 1) / nb, ceil_div(n, nb) - alone_at_end);
+  if (last - first < size) return {};
+  return {first, last - (last - first) % size, size};
+}
 
 /// Eliminates k columns, k > nb; with pivoting, and k = min(m, n), unless ipiv is null. Without memory it returns
 /// nothing, and has touched nothing.

@@ -1,13 +1,20 @@
 // The LU factorization by teams on a panel graph, with or without pivoting.
 //
 //   1. A few threads factor the first panel.
-//   2. Teams take tasks: they apply a factored panel to later ones, and factor each panel as soon as it is up to date,
-//      while the other teams go on with the updates.
+//   2. Teams take tasks. The panels behind it form groups:
+//
+//        0 | 1 2 3 4 | 5 6 7 8 | 9 10 11 12 | ...
+//                      5 > 6 7 8                        Each panel is applied within its group as soon as it is
+//                        6 > 7 8                        factored, for the next factorization waits for it.
+//                          7 > 8
+//                      5 6 7 8 > 9 10 11 12 ...         Then the group is packed, once for all threads, and goes to all
+//                                                       panels behind it as one: one solve, and one deep product.
+//
 //   3. The calling thread factors the last panel; all threads apply it to the columns beyond, if there are any.
-//   4. Every panel receives the interchanges of the panels after it.
+//   4. Every panel receives the interchanges of the groups after its own.
 #include "core/lapack/schedule/panel_widths.hpp"
 #include "core/lapack/team/lu_panel.hpp"
-#include "core/lapack/team/product.hpp"
+#include "core/lapack/team/packed_multipliers.hpp"
 #include "lapack/frame.hpp"
 #include "lapack/lu/lu.hpp"
 
@@ -24,10 +31,11 @@ class team_lu {
         ipiv_(ipiv),
         panels_{a.cols, plan.nb, plan.nb},
         sources_(panels_.panel_of(k - 1)),
+        multipliers_(a.rows, group_panels(a.cols, k, plan.nb).size * plan.nb),
+        groups_(multipliers_ ? group_panels(a.cols, k, plan.nb) : source_groups{}),
         teams_(plan.threads, plan.team_size),
         graph_(orvo_lapack_dag1d_init(teams_.teams(), panels_.count(), sources_, answer(ispec::look_ahead),
-                                      answer(ispec::widest_run))),
-        product_(sources_) {}
+                                      answer(ispec::widest_run), groups_)) {}
   explicit operator bool() const { return teams_ && graph_; }
 
   lu_result run() {
@@ -42,32 +50,38 @@ class team_lu {
   range rows_below(range columns) const { return {columns.last, a_.rows}; }
 
   void work(int64_t thread, int64_t threads) {
-    if (plan_.light && thread == threads - 1) product_.prepare();
     const int64_t starters = plan_.first_panel_by_team ? first_panel_team(threads) : 1;
     if (thread < starters) factor_panel(0, {thread, starters, &first_panel_cell_}, thread);
     team_barrier(threads);
-    if (plan_.light) {
-      take_in(0, {thread, threads, &region_cell_});
-      team_barrier(threads);  // from here on the product stays on or off
-    }
 
     const team_worker worker = teams_.join(thread, threads);
     for (panel_task task = worker.next_task(graph_); task.is_work(); task = worker.next_task(graph_)) {
-      if (worker.leads() && product_.is_on()) product_.retire(graph_.finished_sources());
-      update(task.source, panels_.columns_of(task.targets), worker);
+      const range sources = panels_.columns_of(task.sources), targets = panels_.columns_of(task.targets);
+      if (task.kind == task_kind::pack)
+        pack(task.sources.first, worker.share(sources));
+      else
+        update(task.sources, worker.share(targets));
       if (task.kind != task_kind::factor) continue;
       worker.barrier();
       factor_panel(task.targets.first, worker, thread);
-      take_in(task.targets.first, worker);
     }
   }
 
-  void update(int64_t panel, range targets, const team_member& member) {
-    const range source = panels_.columns_of(panel), below = rows_below(source), own = member.share(targets);
-    solve_rows_of_u(a_, ipiv_, source, own);
-    if (!product_.is_on()) return update_trailing(a_, below, source, own);
-    member.barrier();
-    product_.multiply(panel, member, a_.block(below, source), a_.block(source, targets), a_.block(below, targets));
+  void update(range panels, range targets) {
+    const range sources = panels_.columns_of(panels), below = rows_below(sources);
+    solve_rows_of_u(a_, ipiv_, sources, targets);
+    if (panels.size() == 1)
+      update_trailing(a_, below, sources, targets);
+    else if (!targets.empty())
+      multipliers_.subtract_product(groups_.slot_of(panels), a_.block(sources, targets), a_.block(below, targets));
+  }
+
+  /// The columns, which belong to one panel, first receive the interchanges of the panels after it in its group.
+  void pack(int64_t panel, range columns) {
+    const range group = groups_.of(panel), group_columns = panels_.columns_of(group);
+    interchange_rows(a_, ipiv_, {panels_.offset(panel + 1), group_columns.last}, columns);
+    multipliers_.pack(groups_.slot_of(group), columns.first - group_columns.first,
+                      a_.block(rows_below(group_columns), columns));
   }
 
   /// Ends with a barrier. The graph hands out the panels one at a time and in order.
@@ -97,11 +111,6 @@ class team_lu {
     return result;
   }
 
-  void take_in(int64_t panel, const team_member& member) {
-    const range columns = panels_.columns_of(panel);
-    product_.take_in(panel, member, a_.block(rows_below(columns), columns));
-  }
-
   void factor_last_panel() {
     const range columns = {panels_.offset(sources_), k_};
     const matrix_view<T> block = a_.block({columns.first, a_.rows}, columns);
@@ -122,8 +131,8 @@ class team_lu {
   /// The leftmost panel has the most to receive, and goes first.
   void interchange_earlier_panels() {
     lapack_dynamic_loop(plan_.threads, sources_, [this](int64_t panel) {
-      const range columns = panels_.columns_of(panel);
-      interchange_rows(a_, ipiv_, {columns.last, k_}, columns);
+      const int64_t received = panels_.offset(groups_.of(panel).last);
+      interchange_rows(a_, ipiv_, {received, k_}, panels_.columns_of(panel));
     });
   }
 
@@ -134,11 +143,12 @@ class team_lu {
   const orvo_lapack_nb_dist panels_;
   const int64_t sources_;  // the panels before the last one
 
+  packed_multipliers<T> multipliers_;
+  const source_groups groups_;  // none without memory for their multipliers
   orvo_lapack_thread_team_ctxt teams_;
   panel_graph graph_;
-  team_product<T> product_;
   orvo_lapack_panel_team_block<T> block_;
-  barrier_cell first_panel_cell_, region_cell_;
+  barrier_cell first_panel_cell_;
   lu_result result_;
 };
 

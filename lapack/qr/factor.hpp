@@ -40,7 +40,6 @@ struct qr_plan {
   int64_t team_size;
   int64_t first_width, width;  // of the panels
   int64_t widest_run;          // panels that one update takes
-  bool large;                  // the factored panels are offered to the team product
 
   int64_t ldt() const { return widest_run * width; }
   // The areas of the work array, in elements

@@ -2,7 +2,6 @@
 // teams on a panel graph (geqrf_region.cpp). gelqf, A = L Q, has no threads.
 #include <numeric>
 
-#include "core/blas/gemm/gemm_services.hpp"
 #include "core/lapack/qr/qr.hpp"
 #include "core/serv/reproducibility.hpp"
 #include "lapack/frame.hpp"
@@ -12,8 +11,6 @@ using namespace orvo;
 
 namespace {
 
-/// Above this min(m, n) the team product is offered the panels.
-constexpr int64_t large_order = 7500;
 /// The size of the work array counts so many bytes a thread for the records of the teams. They aren't laid there, since
 /// a caller's array need not be aligned for them.
 constexpr int64_t record_bytes = 768;
@@ -40,7 +37,6 @@ qr_plan plan_geqrf(int64_t m, int64_t n, int64_t threads) {
   qr_plan plan = {};
   plan.threads = threads;
   plan.widest_run = older_processor && !must_reproduce() ? 2 : 1;
-  plan.large = orvo_blas_get_kernel_api_version() > 1 && std::min(m, n) > large_order;
   if (older_processor && !very_tall) {
     plan.width = std::max<int64_t>(tuned<T>(ispec::block_size, "GEQRF", m, n, threads), 1);
     plan.first_width = plan.width;

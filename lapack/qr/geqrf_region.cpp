@@ -3,7 +3,6 @@
 // the other teams go on with the updates. The members of a team divide the rows.
 #include "core/lapack/qr/qr.hpp"
 #include "core/lapack/schedule/panel_widths.hpp"
-#include "core/lapack/team/product.hpp"
 #include "lapack/frame.hpp"
 #include "lapack/qr/factor.hpp"
 
@@ -23,13 +22,11 @@ class team_qr {
         panels_{a.cols, plan.first_width, plan.width},
         last_(panels_.panel_of(std::min(a.rows, a.cols) - 1)),
         teams_(plan.threads, plan.team_size),
-        graph_(orvo_lapack_cdag1d_team_init(panels_.count(), last_, teams_.teams(), plan.widest_run)),
-        product_(last_) {}
+        graph_(orvo_lapack_cdag1d_team_init(panels_.count(), last_, teams_.teams(), plan.widest_run)) {}
   explicit operator bool() const { return teams_ && graph_; }
 
   qr_outcome run() {
     factor(0, {});
-    if (plan_.large) product_.prepare();
     lapack_region(plan_.threads, [this](int64_t thread, int64_t threads) { work(thread, threads); });
     return graph_.stopped() ? qr_outcome::stopped : qr_outcome::done;
   }
@@ -47,19 +44,18 @@ class team_qr {
   T* triangle_of(int64_t panel) const { return triangles_ + panels_.offset(panel) * plan_.ldt(); }
 
   void work(int64_t thread, int64_t threads) {
-    take_in(0, {thread, threads, &region_cell_});
     const team_worker worker = teams_.join(thread, threads);
     T* const scratch = update_work_ + (thread - worker.rank) * plan_.update_work_of_thread();
 
     for (panel_task task = worker.next_task(graph_); task.is_work(); task = worker.next_task(graph_)) {
-      const matrix_view<T> targets = a_.block({panels_.offset(task.source), a_.rows}, panels_.columns_of(task.targets));
-      orvo_lapack_larfb_team<T>(worker, reflectors_of(task.source), triangle_of(task.source), plan_.ldt(), targets,
-                                scratch);
+      const matrix_view<T> targets =
+          a_.block({panels_.offset(task.sources.first), a_.rows}, panels_.columns_of(task.targets));
+      orvo_lapack_larfb_team<T>(worker, reflectors_of(task.sources.first), triangle_of(task.sources.first), plan_.ldt(),
+                                targets, scratch);
       if (task.kind != task_kind::factor) continue;
 
       const int64_t panel = task.targets.first;
       factor(panel, worker);
-      take_in(panel, worker);
       if (worker.leads() && asked_to_stop<T>("GEQRF", thread, panels_.offset(panel) + 1)) graph_.stop();
     }
   }
@@ -70,11 +66,6 @@ class team_qr {
                            plan_.ldt(), panel_work_);
   }
 
-  void take_in(int64_t panel, const team_member& member) {
-    const matrix_view<T> v = reflectors_of(panel);
-    product_.take_in(panel, member, v.from(v.cols, 0));
-  }
-
   const qr_plan plan_;
   const matrix_view<T> a_;
   T *const tau_, *const panel_work_, *const update_work_, *const triangles_;
@@ -83,8 +74,7 @@ class team_qr {
 
   orvo_lapack_thread_team_ctxt teams_;
   panel_graph graph_;
-  team_product<T> product_;
-  barrier_cell panel_cell_, region_cell_;
+  barrier_cell panel_cell_;
 };
 
 }  // namespace

@@ -21,6 +21,16 @@ int64_t panel_width(const tuning_query& q) {
   return std::min(width, std::min(q.n1, q.n2) / 2);
 }
 
+/// LU applies four panels at a time, so they can be narrower, and must be for a strip of four to stay in the first
+/// cache.
+///   8 threads, n = 1000 -> 24, 2000 -> 40, 4000 -> 64
+constexpr by_precision getrf_widest = {.s = 64, .d = 64, .c = 64, .z = 32};
+
+int64_t getrf_panel_width(const tuning_query& q) {
+  const int64_t width = std::clamp<int64_t>(q.n2 / (6 * threads_of(q)) / 8 * 8, 24, getrf_widest.of(q));
+  return std::min(width, std::min(q.n1, q.n2) / 2);
+}
+
 /// Up to this order one thread is as fast as eight (measured, with kernels for AVX-512).
 constexpr by_precision getrf_alone = {.s = 310, .d = 280, .c = 160, .z = 120};
 constexpr by_precision geqrf_alone = {.s = 210, .d = 120, .c = 80, .z = 60};
@@ -36,12 +46,12 @@ tuning_answer getrf_answer(const tuning_query& q) {
   switch (q.ispec) {
     // Without a budget: the most columns for one thread. With one: for the look-ahead scheme, which never wins.
     case ispec::crossover: return q.n3 < 1 && getrf_wants_one_thread(q) ? q.n2 : 0;
-    case ispec::block_size: return panel_width(q);
+    case ispec::block_size: return getrf_panel_width(q);
     case ispec::panel_weight: return 8;
     case ispec::look_ahead: return 2;
     // A wide matrix has very many narrow panels.
     case ispec::widest_run:
-      return std::max<int64_t>(4, q.n2 / (16 * threads_of(q) * std::max<int64_t>(panel_width(q), 1)));
+      return std::max<int64_t>(4, q.n2 / (16 * threads_of(q) * std::max<int64_t>(getrf_panel_width(q), 1)));
     case ispec::team_size: return 1;
     default: return {};
   }

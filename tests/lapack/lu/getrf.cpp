@@ -74,7 +74,6 @@ struct road {
   int threads;
   int64_t team_size = 1;
   int cbwr = 1, api_version = 2;
-  int64_t refused_mode = -1;
   bool lookahead = false;
 };
 
@@ -83,8 +82,6 @@ const road roads[] = {
     {.name = "teams of one", .threads = 8},
     {.name = "teams of 2, 2 and 3", .threads = 7, .team_size = 2},
     {.name = "fewer threads than a team", .threads = 3, .team_size = 4},
-    {.name = "no team product", .threads = 4, .team_size = 2, .refused_mode = 0},
-    {.name = "first panel refused", .threads = 4, .team_size = 2, .refused_mode = 1},
     {.name = "reproducible", .threads = 3, .cbwr = 3},
     {.name = "older kernels", .threads = 3, .api_version = 1},
     {.name = "look-ahead", .threads = 3, .lookahead = true},
@@ -102,7 +99,6 @@ void on_every_road(Check&& check) {
     with_tuning tuning;
     core->cbwr = r.cbwr;
     blas->api_version = r.api_version;
-    tuning->refused_product_mode = r.refused_mode;
     tuning->tuning = [&](const tuning_query& q) -> tuning_answer {
       if (q.ispec == ispec::crossover) return r.lookahead && q.n3 > 0 ? q.n2 : 0;
       if (q.ispec == ispec::block_size && q.routine == "GETRF") return r.lookahead && q.n2 > 12 ? 12 : 4;
@@ -121,7 +117,8 @@ TYPED_TEST_SUITE(lu, precisions);
 TYPED_TEST(lu, every_road_and_shape) {
   using T = TypeParam;
   on_every_road([](const road&) {
-    for (const auto& [m, n] : {std::pair{0, 20}, {1, 1}, {16, 9}, {20, 5}, {5, 20}, {64, 64}, {75, 42}, {41, 150}})
+    for (const auto& [m, n] :
+         {std::pair{0, 20}, {1, 1}, {16, 9}, {20, 5}, {5, 20}, {64, 64}, {75, 42}, {41, 150}, {120, 101}})
       check_getrf(matrix<T>::random(m, n, 3));
     check_getrf(with_zero_columns(matrix<T>::random(50, 50), {1, 30}), 2);
     check_getrf(with_zero_columns(matrix<T>::random(50, 50), {21, 22, 49}), 22);
@@ -187,8 +184,7 @@ TYPED_TEST(lu, without_pivoting) {
     EXPECT_TRUE(restores(factors, nfact, a));
 
     for (const int64_t team_size : {1, 2, 4}) {
-      const lu_plan plan = {
-          .threads = 7, .team_size = team_size, .nb = 10, .light = true, .first_panel_by_team = false};
+      const lu_plan plan = {.threads = 7, .team_size = team_size, .nb = 2, .first_panel_by_team = false};
       factors = a;
       EXPECT_EQ(factor_in_teams<T>(plan, {factors.ptr(), m, n, factors.ld}, nfact, nullptr)->zero_pivot, 0);
       EXPECT_TRUE(restores(factors, nfact, a));
@@ -212,7 +208,7 @@ TEST(lu, without_pivoting_takes_threads_from_1000_columns) {
     core->allocations = 0;
     core->fail_allocation = failing;
     orvo_lapack_sgetrfnpi(&n, &n, &nfact, factors.ptr(), &factors.ld, &info);
-    EXPECT_EQ(core->allocations, 2);
+    EXPECT_EQ(core->allocations, 3);
     EXPECT_EQ(info, 0);
     EXPECT_TRUE(restores(factors, nfact, a));
   }
@@ -244,7 +240,7 @@ TYPED_TEST(lu, refuses_illegal_arguments) {
 }
 
 TEST(lu, endings) {
-  const auto a = matrix<double>::random(40, 40, 1);
+  const auto a = matrix<double>::random(80, 80, 1);
   const auto z = matrix<std::complex<float>>::random(40, 40, 1);
   on_every_road([&](const road& r) {
     with_failing_allocations([&] { check_getrf(a); }, [](int64_t) {});
@@ -265,6 +261,8 @@ TEST(lu, endings) {
 
 static_assert(first_panel_team(1) == 1 && first_panel_team(4) == 3 && first_panel_team(8) == 4 &&
               first_panel_team(80) == 72);
+static_assert(group_panels(1000, 1000, 24).of(29) == range{29, 30} &&
+              group_panels(1000, 1000, 24).of(28) == range{25, 29} && group_panels(384, 384, 24).size == 0);
 static_assert(getrfnpi_team_size(2499, 9) == 1 && getrfnpi_team_size(4500, 9) == 2 && getrfnpi_team_size(4501, 9) == 4);
 static_assert(getrfnpi_team_size(4501, 8) == 2 && getrfnpi_team_size(16500, 9) == 2);
 static_assert(ladder_width(8) == 0 && ladder_width(1024) == 128 && ladder_width(8193) == 8192);

@@ -88,18 +88,13 @@ TYPED_TEST(qr, default_answers) {
   check_geqrf(matrix<T>::random(40, 700, 1), work_size::least);
 }
 
-TEST(qr, large_matrices_with_and_without_the_team_product) {
-  const qr_plan plan = {.threads = 4, .team_size = 2, .first_width = 4, .width = 8, .widest_run = 2, .large = true};
+TEST(qr, runs_of_two_panels) {
+  const qr_plan plan = {.threads = 4, .team_size = 2, .first_width = 4, .width = 8, .widest_run = 2};
   const auto a = matrix<double>::random(50, 70, 1);
-  for (const int64_t refused_mode : {-1, 0, 1}) {
-    with_tuning tuning;
-    tuning->refused_product_mode = refused_mode;
-    auto factors = a;
-    std::vector<double> tau(50), work(plan.work(50));
-    EXPECT_EQ(factor_qr_in_teams<double>(plan, {factors.ptr(), 50, 70, a.ld}, tau.data(), work.data()),
-              qr_outcome::done);
-    EXPECT_TRUE(is_qr_of(a, factors, tau.data()));
-  }
+  auto factors = a;
+  std::vector<double> tau(50), work(plan.work(50));
+  EXPECT_EQ(factor_qr_in_teams<double>(plan, {factors.ptr(), 50, 70, a.ld}, tau.data(), work.data()), qr_outcome::done);
+  EXPECT_TRUE(is_qr_of(a, factors, tau.data()));
 }
 
 TEST(qr, endings) {

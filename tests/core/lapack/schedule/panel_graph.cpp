@@ -17,15 +17,17 @@ namespace {
 
 struct shape {
   int64_t panels, sources, workers, widest_run;
+  source_groups groups = {};
 };
 
 void simulate(const shape& s, unsigned seed) {
-  panel_graph graph(s.panels, s.sources, s.workers, s.widest_run);
+  panel_graph graph(s.panels, s.sources, s.workers, s.widest_run, 2, s.groups);
   std::vector<panel_task> tasks(s.workers);
   std::vector<int64_t> applied(s.panels);
-  std::vector<bool> busy(s.panels);
+  std::vector<bool> busy(s.panels), packed(s.panels);
   int64_t factored = 1, working = s.workers;
   std::mt19937 random(seed);
+  const auto takes_whole = [&](int64_t panel, range group) { return group.size() > 1 && !group.holds(panel); };
 
   for (int64_t turn = 0; working > 0; ++turn) {
     ASSERT_LT(turn, 100000) << "the graph doesn't end";
@@ -33,10 +35,12 @@ void simulate(const shape& s, unsigned seed) {
     if (task.kind == task_kind::finished) continue;
     for (int64_t p = task.targets.first; p < task.targets.last; ++p) {
       busy[p] = false;
-      ++applied[p];
+      applied[p] = task.sources.last;
     }
     if (task.kind == task_kind::factor) ++factored;
-    const bool next_is_ready = factored < s.sources && !busy[factored];
+    if (task.kind == task_kind::pack) packed[task.sources.first] = true;
+    const bool next_is_ready =
+        factored < s.sources && !busy[factored] && !takes_whole(factored, s.groups.of(applied[factored]));
 
     task = graph.commit_assign(task);
     if (task.kind == task_kind::finished) --working;
@@ -44,11 +48,19 @@ void simulate(const shape& s, unsigned seed) {
       ASSERT_EQ(task.targets, (range{factored, factored + 1}));
     }
     ASSERT_LE(task.targets.size(), s.widest_run);
+    const range group = s.groups.of(task.sources.first);
+    if (task.kind == task_kind::pack) {
+      ASSERT_LE(group.last, factored);
+      // Whoever needed the group that had this slot has taken it.
+      for (int64_t p = 0; p < s.panels; ++p) ASSERT_GE(applied[p], std::min(p, group.first - s.groups.size));
+    }
     for (int64_t p = task.targets.first; p < task.targets.last; ++p) {
       ASSERT_FALSE(busy[p]);
-      ASSERT_EQ(applied[p], task.source);
-      ASSERT_LT(task.source, std::min(factored, p));
-      ASSERT_EQ(task.kind == task_kind::factor, p < s.sources && task.source == p - 1);
+      ASSERT_EQ(applied[p], task.sources.first);
+      ASSERT_LE(task.sources.last, std::min(factored, p));
+      ASSERT_EQ(task.kind == task_kind::factor, p < s.sources && task.sources.last == p);
+      ASSERT_EQ(task.sources.size(), takes_whole(p, group) ? group.size() : 1);
+      for (int64_t k = group.first; k < group.last; ++k) ASSERT_TRUE(!takes_whole(p, group) || packed[k]);
       busy[p] = true;
     }
     for (int64_t p = 0; p < s.panels; ++p) ASSERT_GE(applied[p], std::min(p, graph.finished_sources()));
@@ -60,7 +72,15 @@ void simulate(const shape& s, unsigned seed) {
 }  // namespace
 
 TEST(panel_graph, every_update_comes_once_and_in_order) {
-  for (const shape s : {shape{1, 1, 2, 1}, {2, 1, 3, 4}, {12, 12, 1, 4}, {30, 29, 4, 4}, {40, 5, 3, 3}, {9, 9, 16, 1}})
+  for (const shape& s : {shape{1, 1, 2, 1},
+                         {2, 1, 3, 4},
+                         {12, 12, 1, 4},
+                         {30, 29, 4, 4},
+                         {40, 5, 3, 3},
+                         {9, 9, 16, 1},
+                         {30, 29, 4, 4, {1, 29, 4}},
+                         {30, 20, 7, 2, {2, 17, 3}},
+                         {9, 8, 1, 1, {0, 8, 4}}})
     for (unsigned seed = 0; seed < 20; ++seed) ASSERT_NO_FATAL_FAILURE(simulate(s, seed)) << s.panels << " " << seed;
 }
 
@@ -85,3 +105,5 @@ static_assert(place_in_teams(9, 10, 4) == team_place{1, 5, 6});
 static_assert(place_in_teams(2, 3, 4) == team_place{0, 2, 3});
 static_assert(orvo_lapack_nb_dist{30, 4, 8}.count() == 5 &&
               orvo_lapack_nb_dist{30, 4, 8}.columns_of(4) == range{28, 30});
+static_assert(source_groups{1, 9, 4}.of(0) == range{0, 1} && source_groups{1, 9, 4}.of(8) == range{5, 9} &&
+              source_groups{1, 9, 4}.of(9) == range{9, 10});
