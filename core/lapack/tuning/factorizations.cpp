@@ -14,22 +14,19 @@ double equal_order(const tuning_query& q) {
 /// Where the budget isn't told
 int64_t threads_of(const tuning_query& q) { return q.n3 < 1 ? 8 : q.n3; }
 
-/// The chain of panels and their last updates is serial, and hides behind the other updates only while there are about
-/// five panels a thread:   8 threads, n = 1000 -> 24, 4000 -> 96
-int64_t panel_width(const tuning_query& q) {
-  const int64_t width = std::clamp<int64_t>(q.n2 / (5 * threads_of(q)) / 8 * 8, 16, 192);
-  return std::min(width, std::min(q.n1, q.n2) / 2);
+/// The chain of panels and their last updates is serial, and hides behind the other updates only while there are
+/// several panels a thread. Measured with 8 threads.
+int64_t panel_width(const tuning_query& q, int64_t panels_of_thread, int64_t widest) {
+  const int64_t width = (q.n2 / (panels_of_thread * threads_of(q)) + 4) / 8 * 8, narrowest = q.is_complex() ? 16 : 24;
+  return std::min(std::clamp(width, narrowest, widest), std::min(q.n1, q.n2) / 2);
 }
 
-/// LU applies four panels at a time, so they can be narrower, and must be for a strip of four to stay in the first
+/// n = 1000 -> 24, 2000 -> 40, 4000 -> 64. It applies four panels at a time, and a strip of them stays in the first
 /// cache.
-///   8 threads, n = 1000 -> 24, 2000 -> 40, 4000 -> 64
-constexpr by_precision getrf_widest = {.s = 64, .d = 64, .c = 64, .z = 32};
+int64_t getrf_panel_width(const tuning_query& q) { return panel_width(q, 6, q.precision == 'Z' ? 32 : 64); }
 
-int64_t getrf_panel_width(const tuning_query& q) {
-  const int64_t width = std::clamp<int64_t>(q.n2 / (6 * threads_of(q)) / 8 * 8, 24, getrf_widest.of(q));
-  return std::min(width, std::min(q.n1, q.n2) / 2);
-}
+/// n = 1000 -> 32, 2000 -> 64
+int64_t geqrf_panel_width(const tuning_query& q) { return panel_width(q, 4, 80); }
 
 /// Up to this order one thread is as fast as eight (measured, with kernels for AVX-512).
 constexpr by_precision getrf_alone = {.s = 310, .d = 280, .c = 160, .z = 120};
@@ -68,7 +65,7 @@ const tuning_row gbtrf_row("GBTRF", gbtrf_answer);
 
 tuning_answer geqrf_answer(const tuning_query& q) {
   if (q.ispec == ispec::crossover) return equal_order(q) <= geqrf_alone.of(q) ? std::numeric_limits<int64_t>::max() : 0;
-  if (q.ispec == ispec::block_size) return panel_width(q);
+  if (q.ispec == ispec::block_size) return geqrf_panel_width(q);
   return {};
 }
 const tuning_row geqrf_row("GEQRF", geqrf_answer);
@@ -76,7 +73,7 @@ const tuning_row geqrf_row("GEQRF", geqrf_answer);
 /// A tall matrix has too few panels for the threads: they form one team and divide the rows.
 tuning_answer geqrf_table_answer(const tuning_query& q) {
   const bool tall = q.n1 >= 4000 && q.n2 < 40 * q.n3;
-  if (q.ispec == geqrf_code::widest_panel) return tall ? std::min<int64_t>(32, q.n2 / 2) : panel_width(q);
+  if (q.ispec == geqrf_code::widest_panel) return tall ? std::min<int64_t>(32, q.n2 / 2) : geqrf_panel_width(q);
   if (q.ispec == geqrf_code::first_panel) return tall ? 8 : 16;
   return tall ? q.n3 : 1;
 }
