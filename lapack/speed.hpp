@@ -7,7 +7,7 @@ namespace orvo {
 
 /// What one thread gets through in a microsecond where a team begins to pay, by precision
 struct speed_alone {
-  double s, d, c, z;
+  double s, d, c = 0, z = 0;
 
   template <class T>
   constexpr double of() const {

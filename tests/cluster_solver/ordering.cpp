@@ -140,7 +140,7 @@ void check_order(const communicator& comm, const graph& g, int threads, bool who
     while (node > 3) node /= 2;
     return node == 2;
   });
-  if (g.n > 100) EXPECT_NEAR(on_first_side, g.n / 2, g.n / 5);
+  EXPECT_NEAR(on_first_side, g.n / 2, g.n > 100 ? g.n / 5 : g.n);
 }
 
 TEST(ordering, is_a_nested_dissection) {
