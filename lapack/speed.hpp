@@ -40,7 +40,7 @@ inline constexpr speed_alone indefinite_update_speed{.s = 110000, .d = 59000, .c
 inline constexpr speed_alone front_speed{.s = 50000, .d = 26000, .c = 11000, .z = 5500};
 inline constexpr speed_alone staircase_speed{.s = 20000, .d = 9500, .c = 8000, .z = 4500};
 // Multiply-adds of the routines that form Q and apply it:
-inline constexpr speed_alone q_generation_speed{.s = 47000, .d = 16000, .c = 8000, .z = 5200};
+inline constexpr speed_alone q_generation_speed{.s = 55000, .d = 16000, .c = 8000, .z = 5200};
 inline constexpr speed_alone q_application_speed{.s = 45000, .d = 24000, .c = 18000, .z = 12000};
 // Elements of Q, or of the eigenvectors, that band reductions, and divide and conquer, form:
 inline constexpr speed_alone band_with_q_speed{.s = 48, .d = 48, .c = 29, .z = 35};

@@ -17,7 +17,9 @@ int64_t norm_threads(norm_kind norm, int64_t n, double elements) {
   constexpr int64_t least_columns = 128;
   if (n < least_columns) return 1;
   if (norm == norm_kind::frobenius) return lapack_budget<T>(square_sum_speed, elements);
-  return lapack_budget<T>(norm == norm_kind::largest ? largest_element_speed : column_sums_speed, elements);
+  if (norm == norm_kind::largest) return lapack_budget<T>(largest_element_speed, elements);
+  const double stretches = norm == norm_kind::infinity ? 4 : 1;  // short pieces of the columns take far longer
+  return lapack_budget<T>(column_sums_speed, elements, stretches);
 }
 
 /// The largest value(part, parts) over a team; a NaN wins.

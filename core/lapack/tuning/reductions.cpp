@@ -50,7 +50,7 @@ const tuning_row syrdb_row("SYRDB", syrdb_answer);
 /// n2 is the number of off-diagonals; the crossover is the least number of steps of a sweep that takes threads. Columns
 /// of 16 bytes are chased faster than threads can follow each other.
 tuning_answer sbrdb_answer(const tuning_query& q) {
-  constexpr by_precision least_steps{.s = 18, .d = 15, .c = 13, .z = 16};
+  constexpr by_precision least_steps{.s = 18, .d = 15, .c = 16, .z = 20};
   if (q.ispec != ispec::crossover) return std::nullopt;
   return q.precision == 'S' && q.n2 <= 4 ? std::numeric_limits<int64_t>::max() : least_steps.of(q);
 }
