@@ -19,6 +19,7 @@ struct call_budget {
   /// has to begin and end as often as `regions` say.
   static call_budget now(double microseconds, int regions = 1) {
     const int64_t threads = worth_a_team(microseconds / regions) ? thread_budget(0, microseconds) : 1;
+    if (threads == 1) return {1, true};
     return {threads, orvo_serv_get_dynamic() != 0, orvo_serv_get_ncorespercpu()};
   }
 };

@@ -52,6 +52,21 @@ TYPED_TEST(csr_product, larger_matrices) {
         EXPECT_TRUE(this->check(stored, {transa, matdescra}, n, T(2), T(3))) << transa << matdescra << n;
 }
 
+// Rows that add to all of C, in several columns: A is transposed first, if there is memory.
+TYPED_TEST(csr_product, scattered_transposes) {
+  using T = typename TypeParam::value;
+  const auto stored = sparse_matrix<T>::random(1000, 900, 2, 0.05);
+  const with_threads budget(16, true);
+  for (const char* matdescra : {"GLNF", "GLNC"})
+    EXPECT_TRUE(this->check(stored, {'C', matdescra}, 9, T(2), T(3))) << matdescra;
+  ::testing::AssertionResult result = ::testing::AssertionSuccess();
+  with_failing_allocations(
+      [&] {
+        result = this->check(stored, {'T', "GLNC"}, 9, T(2), T(0));
+      },
+      [&](int64_t n) { EXPECT_TRUE(result) << "allocation " << n; });
+}
+
 // Long rows and many columns: B is turned round first, some columns at a time.
 TYPED_TEST(csr_product, long_rows) {
   using T = typename TypeParam::value;
