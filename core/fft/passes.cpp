@@ -63,12 +63,9 @@ void complex_lines(const orvo_dft_descriptor& node, direction way, const box<R>&
   if (n == 1 && scale == R(1) && data.from.data == data.to.data) return;
   for_each_run(data, node.dimension_index, [&](const lines<R>& from, const lines<R>& to, int64_t count) {
     const line_plan& plan = complex_plan(node, way);
-    int64_t done = 0;
     if (const radix_columns<R>* columns = plan.columns<R>(); columns && are_columns(from, to))
-      done = columns->run(way, from, to, count, scale, static_cast<R*>(scratch));
-    if (done == count) return;
-    transform_lines<R>(plan, plain_side<2, R>{from.from_line(done), n}, plain_side<2, R>{to.from_line(done), n},
-                       count - done, scratch, scaling(scale, 2 * n));
+      return columns->run(way, from, to, count, scale, static_cast<R*>(scratch));
+    transform_lines<R>(plan, plain_side<2, R>{from, n}, plain_side<2, R>{to, n}, count, scratch, scaling(scale, 2 * n));
   });
 }
 

@@ -154,26 +154,32 @@ void radix_line<R>::run(const R* x, R* y, R* work) const {
 template <class R>
 status radix_columns<R>::make(int64_t n) {
   length_ = n;
-  kernels_ = choose_line_kernels<R>();
-  if (!kernels_[0]) return not_supported;
+  kernels_ = choose_line_kernels<R>()[0];
+  if (!kernels_) return not_supported;
   const status made = passes_.make(n);
   return made == success && passes_.count() < 2 ? not_supported : made;
 }
 
 template <class R>
-int64_t radix_columns<R>::run(direction way, const lines<R>& x, const lines<R>& y, int64_t count, R scale,
-                              R* work) const {
-  int64_t column = 0;
-  for (const line_kernels<R>* kernels : kernels_) {
-    for (; kernels && column + kernels->lanes <= count; column += kernels->lanes) {
-      R* const result = y.at(0, column);
-      passes_.run(*kernels, way, {x.at(0, column), x.stride}, {result, y.stride}, work);
-      if (scale == R(1)) continue;
-      for (int64_t i = 0; i < length_; ++i)
-        for (int64_t k = 0; k < 2 * kernels->lanes; ++k) result[i * y.stride + k] *= scale;
+void radix_columns<R>::run(direction way, const lines<R>& x, const lines<R>& y, int64_t count, R scale, R* work) const {
+  const int64_t row = 2 * kernels_->lanes;
+  const typename row_passes<R>::caller_rows panel{work + passes_.work_reals(*kernels_), row};
+  in_blocks({0, count}, kernels_->lanes, [&](range columns) {
+    R* const from = x.at(0, columns.first);
+    R* const to = y.at(0, columns.first);
+    const int64_t width = 2 * columns.size();
+    if (width == row) {
+      passes_.run(*kernels_, way, {from, x.stride}, {to, y.stride}, work);
+    } else {
+      std::fill_n(panel.data, panel_reals(), R(0));
+      for (int64_t i = 0; i < length_; ++i) std::copy_n(from + i * x.stride, width, panel.data + i * row);
+      passes_.run(*kernels_, way, panel, panel, work);
+      for (int64_t i = 0; i < length_; ++i) std::copy_n(panel.data + i * row, width, to + i * y.stride);
     }
-  }
-  return column;
+    if (scale == R(1)) return;
+    for (int64_t i = 0; i < length_; ++i)
+      for (int64_t k = 0; k < width; ++k) to[i * y.stride + k] *= scale;
+  });
 }
 
 #define INSTANTIATE(p, R)       \

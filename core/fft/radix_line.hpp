@@ -87,13 +87,15 @@ class radix_columns {
  public:
   /// not_supported: the length has another prime factor, or is a radix itself.
   status make(int64_t n);
-  int64_t work_reals() const { return passes_.work_reals(*kernels_[0]); }
-  /// Transforms `count` columns as far as they fill registers, and returns how many that are.
-  int64_t run(direction way, const lines<R>& x, const lines<R>& y, int64_t count, R scale, R* work) const;
+  int64_t work_reals() const { return passes_.work_reals(*kernels_) + panel_reals(); }
+  /// Columns that don't fill a register take the same steps, in a panel: a result doesn't depend on its neighbours.
+  void run(direction way, const lines<R>& x, const lines<R>& y, int64_t count, R scale, R* work) const;
 
  private:
+  int64_t panel_reals() const { return 2 * kernels_->lanes * length_; }
+
   int64_t length_ = 0;
-  std::array<const line_kernels<R>*, 2> kernels_{};
+  const line_kernels<R>* kernels_ = nullptr;
   row_passes<R> passes_;
 };
 

@@ -102,7 +102,7 @@ TYPED_TEST(Transforms, FillGroupsAndPanels) {
   check_variants<TypeParam>({40, 24, 9}, 1, arrangement::dense, 1);
 }
 
-// Lengths with every radix, and columns that fill wide registers, narrow ones and none
+// Lengths with every radix, and columns that fill registers and some that don't
 TYPED_TEST(Transforms, GoThroughEveryRadix) {
   for (const int64_t n : {240, 300, 384, 576, 1536, 2520})
     for (const arrangement how : {arrangement::dense, arrangement::misaligned, arrangement::interleaved})
