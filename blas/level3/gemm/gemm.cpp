@@ -175,6 +175,10 @@ template <class T>
 void orvo_blas_gemm_host(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
                          const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   if (m < 1 || n < 1) return;
+  const double microseconds = level3_microseconds<T>(gemm_speed, static_cast<double>(m) * n * k);
+  if (!orvo::worth_a_team(microseconds) &&
+      std::min({m, n, k}) > 1)  // small: the plan would take longer than the product
+    return orvo_blas_xgemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   if (orvo::refused_by_gemm(transa, transb, m, n, k, lda, ldb, ldc))
     return orvo_blas_xgemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   const auto a_desc = orvo_blas_describe(a, m, k, lda, transa), b_desc = orvo_blas_describe(b, k, n, ldb, transb);
@@ -193,7 +197,6 @@ void orvo_blas_gemm_host(char transa, char transb, int64_t m, int64_t n, int64_t
   if (orvo_blas_get_kernel_api_version() != 2)
     return orvo_blas_gemm_omp_driver_v1(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
 
-  const double microseconds = level3_microseconds<T>(gemm_speed, static_cast<double>(m) * n * k);
   const int64_t budget = orvo::thread_budget(ORVO_DOMAIN_BLAS, microseconds);
   const int64_t threads = gemm_num_threads<T>(orvo_serv_cpu_detect(), budget, {m, n, k});
   if (threads == 1) return orvo_blas_xgemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
