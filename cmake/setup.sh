@@ -20,18 +20,19 @@ find_missing() {
   for package in "${packages[@]}"; do installed "$package" || missing+=("$package"); done
 }
 root=(); [ "$(id -u)" = 0 ] || root=(sudo)
+may_install() { (( ${#root[@]} == 0 )) || command -v sudo >/dev/null; }
 apt() { "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get -qq "$@" >/dev/null; }
 
 if command -v apt-get >/dev/null; then
   find_missing
-  if (( ${#missing[@]} )); then
+  if (( ${#missing[@]} )) && may_install; then
     echo "installing these packages with apt-get: ${missing[*]}"
     # Together, or one by one where some can't be had
     apt update && { apt install -y --no-install-recommends "${missing[@]}" ||
       for package in "${missing[@]}"; do apt install -y --no-install-recommends "$package" || true; done; } || true
     find_missing
-    (( ${#missing[@]} == 0 )) || echo "going on without these packages, which couldn't be installed: ${missing[*]}"
   fi
+  (( ${#missing[@]} == 0 )) || echo "going on without these packages, which couldn't be installed: ${missing[*]}"
 else
   echo "no apt-get here: what these Debian packages hold must be installed: ${packages[*]}"
 fi
