@@ -1,12 +1,12 @@
 // What the four executors and the optimize steps share. From the top down a product or a solve goes through
 //
 //   the user's call        front/sparse/apply.cpp checks the shapes
-//   an executor            product/executor.cpp, solve/executor.cpp: execute() below looks for a hint that suits the
-//   call its prepared kernel    chosen by an optimize step (optimize.cpp beside the executor) when
-//   front/sparse/prepare.cpp
-//                          acts on the hints
-//   or the default path    mostly the classic product or solve of the format, in sparse_blas/
-//   the rows of a thread   core/spblas/, core/sparse_handle/
+//   an executor            product/executor.cpp, solve/executor.cpp: execute() below looks for a hint that suits it
+//   its prepared kernel    which an optimize step (optimize.cpp beside the executor) has chosen, when
+//                          front/sparse/prepare.cpp acted on the hints
+//   or the default path    mostly the classic product or solve of the format, in sparse_blas/: of compressed rows
+//                          csr/csr_product.cpp, and csr/csr_row_local.cpp where threads never meet
+//   the rows of a thread   core/spblas/ (csr/csr_product.hpp, csr/csr_general.cpp), core/sparse_handle/
 //
 // A vector is a dense block of one column.
 #pragma once

@@ -62,7 +62,7 @@ struct orvo_cpds_solver_struct {
   int64_t symb_clear;
   I* panel_bounds;      // the supernodes (first, last) of rank r on level l, at pair r num_levels + l
   I* tree_rank_ranges;  // the ranks (first, last) of each node, as a heap
-  I* perm;              // the row at each position; but the ordering leaves the position of each row here
+  I* perm;              // the row at each position; only between ordering and final order, the position of each row
   I* iperm;             // the position of each row
   I* parent;            // of each position; -1 for a root
   I* colcnt;            // entries in each column of L, with the diagonal
@@ -80,8 +80,8 @@ struct orvo_cpds_solver_struct {
   int64_t* xlindx;       // start of each row list
   I* lindx;              // the lists: ascending, own columns first
   int64_t lindx_size;    // xlindx[nsuper]
-  I symb_flag_a;         // the origin of the row lists of level 0
-  I symb_flag_b;         // and of those above; both 1, as every rank has all lists
+  I symb_flag_a;         // where this rank's row lists of level 0 start in the whole, from 1, for the solve;
+  I symb_flag_b;         // and those above. Both 1 with the lists, as every rank has all
   I* nmod;               // how many supernodes update each
 
   // ---- who updates whom; a length counts the source's rows from the target's first one on
@@ -110,7 +110,7 @@ struct orvo_cpds_solver_struct {
   I max_first_colcnt;  // the tallest supernode
   int64_t* u_level_offsets;
   I *pivots2, *pivots;  // interchanges of columns and of rows
-  double fct_aux;       // smaller pivots are raised to this
+  double fct_aux;       // smaller pivots are raised to this; set before each factorization
   I* snode_done;
 
   // ---- work
@@ -122,8 +122,8 @@ struct orvo_cpds_solver_struct {
   void* full_values;        // the block's rows with both triangles
   void* g_values;           // the rows that this rank's pieces need, by position
 
-  I* local_aux_a;  // the row at each position, from 1
-  I* local_aux_b;  // the supernodes' parents, from 1; 0 for a root
+  I* local_aux_a;  // made with the supernodes: perm counted from 1, by which a failed row is named
+  I* local_aux_b;  // made with them too: the parent of each supernode, from 1; 0 for a root
   void* work;
   int64_t *index_map, *rel_index;  // n a thread
   int64_t panel_buf_len;

@@ -4,14 +4,18 @@
 //   structure road   all ranks analyse, each into a record of its own
 //   single road      the store road of one rank, which is the single machine's solver
 //
-// The store road is ORVO_CLUSTER_CENTRAL, the structure road ORVO_CLUSTER_DISTRIBUTED. Their steps are in these files:
+// The store road is ORVO_CLUSTER_CENTRAL, the structure road ORVO_CLUSTER_DISTRIBUTED. The user's calls begin in
+// cluster.cpp, which chooses the road; the steps are in these files:
 //
 //                 store road                                   structure road
 //   analysis      front/solver/analysis/, on rank 0            front/cluster/distributed_analysis.cpp, which calls
 //                                                              cluster_solver/ordering/ and symbolic/
-//   factor        cluster_solver/store/driver.cpp              cluster_solver/values/ and factor/driver.cpp
-//                 then, on both, cluster_solver/factor/levels.cpp
-//   solve         cluster_solver/solve/from_arguments.cpp      cluster_solver/solve/from_structure.cpp
+//   factor        on both, front/cluster/factor.cpp, then
+//                 cluster_solver/store/driver.cpp              cluster_solver/values/ and factor/driver.cpp
+//                 then, on both, cluster_solver/factor/levels.cpp. A panel takes the steps of the single machine:
+//                 direct_solver/factor/panel_step.hpp, with the kernels of core/direct_solver/kernels/
+//   solve         on both, front/cluster/solve.cpp, then
+//                 cluster_solver/solve/from_arguments.cpp      cluster_solver/solve/from_structure.cpp
 //                 then, on both, cluster_solver/solve/one_column.cpp or many_columns.cpp
 #pragma once
 

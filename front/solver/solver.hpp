@@ -1,4 +1,15 @@
 // The solver behind the C interface. Its functions throw `failure` or std::bad_alloc.
+//
+// From the top down a call goes through interface.cpp, solver.cpp, which joins the phases, and
+//
+//   analysis     analysis/analysis.cpp and the steps in steps.hpp there; direct_solver/ordering/ and symbolic/
+//   factor       memory_store.cpp, then direct_solver/factor/: entries.cpp, and queue.cpp or tree_levels.cpp.
+//                Each panel takes the steps of panel_step.hpp there, with the kernels of core/direct_solver/kernels/
+//   solve        sweeps.cpp, then direct_solver/solve/
+//   refinement   refine.cpp
+//
+// With the factor on disk, disk/ and direct_solver/ooc/ take the place of the middle two. On the way back solver.cpp
+// makes a `failure` of a bad outcome, and interface.cpp the user's status of that.
 #pragma once
 
 #include <atomic>

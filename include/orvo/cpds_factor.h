@@ -56,6 +56,8 @@ ORVO_PDS_FOR_EACH_COPY(ORVO_CPDS_DECLARE_FACTOR)
  *   target_start      from 1: where each panel's list starts in target_row and target_len. For each panel that it
  *                     updates, ascending, they hold one of that one's columns, and how many last rows reach it.
  *   super_done        at least two entries
+ *   kernel_param2     the pivot mode: 0 Bunch-Kaufman, 1 single pivots
+ *   fct_param1        the threshold: smaller pivots are raised to it, and counted in `perturbed`
  *   comm_number       MPI_Comm_c2f of the communicator
  *
  * status: 0; col_global_index of the column where Cholesky failed; -2 for all else: an unusable pivot, a stop, no

@@ -10,13 +10,14 @@
  * real transform halves. Preparing measures nothing, and so costs little time. A transform may keep memory as large as
  * its data until it is freed.
  *
- * Short lines, and those whose length has a prime factor above 7, are computed by FFTW, in liborvo_fftw.so, without which
- * nothing can be prepared. FFTW ends the program when one of its own allocations fails: its tables, and buffers for some
- * lengths. Everything else reports a lack of memory.
+ * Short lines, and those whose length has a prime factor above 7, are computed by FFTW, in liborvo_fftw.so, without
+ * which nothing can be prepared. FFTW ends the program when one of its own allocations fails: its tables, and buffers
+ * for some lengths. Everything else reports a lack of memory.
  *
- * These stay on one thread: one real line that is packed or of odd length; one line that is strided, or whose length has
- * no two factors of 16 or more; one packed transform of rank 3 or more; a batch of long complex lines that would leave half of the team
- * idle; real data in place whose rows lie otherwise than their spectra (these also take a copy of the input). */
+ * These stay on one thread: one real line that is packed or of odd length; one line that is strided, or whose length
+ * has no two factors of 16 or more; one packed transform of rank 3 or more; a batch of long complex lines that would
+ * leave half of the team idle; real data in place whose rows lie otherwise than their spectra (these also take a copy
+ * of the input). */
 #ifndef ORVO_FFT_H
 #define ORVO_FFT_H
 

@@ -52,7 +52,7 @@ lu_result factor_on_graph(const lu_plan& plan, matrix_view<T> a, int64_t* ipiv) 
   return result ? *result : orvo_lapack_getrf_ib(a, ipiv);
 }
 
-/// The scheme with teams of a tuned size
+/// LU on a panel graph, whose panels are factored by teams of a tuned size; a tall matrix is one panel for one team.
 template <class T>
 lu_result orvo_lapack_getrf_int(matrix_view<T> a, int64_t* ipiv, int64_t threads, int64_t nb) {
   const int64_t m = a.rows, n = a.cols;

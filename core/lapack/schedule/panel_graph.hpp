@@ -110,6 +110,7 @@ class ORVO_CORE_API panel_graph {
 
 // The graphs of the drivers. In a reproducibility mode every run is one panel, so that no product depends on timing.
 
+/// LU: `workers` teams share the panels, of which the first `sources` are factored.
 ORVO_CORE_API orvo::panel_graph orvo_lapack_dag1d_init(int64_t workers, int64_t panels, int64_t sources,
                                                        int64_t look_ahead, int64_t widest_run,
                                                        const orvo::source_groups& groups = {});
