@@ -33,9 +33,9 @@
 
 #include "orvo/pds_copies.h"
 
-/* All arguments of the two schemes but the first, which is reserved, as X(type, name). T: values, R: their real type,
- * I: indices */
-/* clang-format off */
+// All arguments of the two schemes but the first, which is reserved, as X(type, name). T: values, R: their real type,
+// I: indices
+// clang-format off
 #define ORVO_PDS_QUEUE_ARGUMENTS(X, T, R, I)                                                                          \
   X(const I*, entry_scale_col) X(const T*, a_values) X(const I*, num_threads) X(const I*, n)                          \
   X(const I*, num_supernodes) X(const int64_t*, total_work) X(const int64_t*, super_rows_start)                       \
@@ -67,7 +67,7 @@
   X(I*, super_done) X(const void*, reserved46) X(const void*, reserved47) X(const I*, update_super)                   \
   X(const I*, update_len) X(const I*, unsymmetric) X(const I*, factor_kind) X(const I*, hermitian_sign)               \
   X(I*, ready_queue) X(const I*, super_parent) X(const I*, block_size)
-/* clang-format on */
+// clang-format on
 
 #define ORVO_PDS_PARAMETER(type, name) , type name
 #define ORVO_PDS_QUEUE_PARAMETERS(T, R, I) const void* reserved1 ORVO_PDS_QUEUE_ARGUMENTS(ORVO_PDS_PARAMETER, T, R, I)
