@@ -4,7 +4,7 @@
  * mode; the domain's setting, the global setting, what the OpenMP runtime would take. Dynamic mode (on unless switched
  * off) then lowers it to the machine's cores, and to the process's share of them where several MPI ranks use one node.
  *
- * A call takes at most its budget. Under dynamic mode small work stays on one thread, and the cores are divided: other
+ * A call takes at most its budget, and one thread for small work. Under dynamic mode the cores are divided too: other
  * programs, busy threads of the process and other threads that call the library keep theirs. In a forked copy of a
  * process that had threads every call runs on one, whatever these functions answer.
  *
