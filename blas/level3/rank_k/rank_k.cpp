@@ -42,8 +42,12 @@ void update_triangle(blas_op op, char uplo, char transa, char transb, int64_t n,
   run_level3(threads, whole, [&](level3_call<T>& own) {
     orvo_blas_thread_info& info = own.info;
     if (info.num_threads == 1) return call(sequential);
+    const int32_t team = info.num_threads;
     rank_k_partition<T>(op, n, k, info);
-    if (own_kernel && layers_pay<T>(info.num_threads, result, operands, k)) info.split_kind = split_depth;
+    if (own_kernel && layers_pay<T>(team, result, operands, k)) {
+      info.split_kind = split_depth;
+      info.num_threads = team;  // of which the partition keeps few for a small triangle
+    }
     own.choose_kernels();
     if (info.thread_id >= info.num_threads) return;
     if (info.split_kind == split_depth) return rank_k_split_k(own);

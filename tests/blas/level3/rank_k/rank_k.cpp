@@ -111,6 +111,7 @@ TYPED_TEST(rank_k, every_mode) {
   this->check(130, 70);   // tiles of the triangle
   this->check(40, 1500);  // divided depth
   this->lose_memory = false;
+  this->check(3, 8000);   // the same for a triangle with fewer tiles than threads
   this->check(300, 700);  // large tiles
   this->lose_memory = true;
   this->core_->cpu_code = 6;
