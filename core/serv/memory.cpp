@@ -52,7 +52,11 @@ void* orvo_serv_allocate(size_t bytes, size_t alignment) {
   if (bytes >= mapped_anew) alignment = std::max(alignment, huge_page);
   void* block = nullptr;
   if (posix_memalign(&block, alignment, bytes ? bytes : 1) != 0) return nullptr;
-  if (bytes >= mapped_anew) madvise(block, bytes, MADV_HUGEPAGE);
+  // Whoever factors or solves once would else spend half of the time on the first touch of small pages.
+  if (bytes >= 2 * huge_page) {
+    const size_t before_page = -reinterpret_cast<uintptr_t>(block) % huge_page;
+    madvise(static_cast<char*>(block) + before_page, bytes - before_page, MADV_HUGEPAGE);
+  }
   return count_block(block);
 }
 
