@@ -159,6 +159,9 @@ class solver : public orvo_poisson {
     constexpr double eps = std::numeric_limits<R>::epsilon(), least = 20 * eps;
     if (shape_.sphere()) return !shape_.has_given_value() && q > 0 && q < eps;
     const int last = shape_.last();
+    // The constant of the other axes then has nothing but its waves along the last one. (Between slopes its system is
+    // solved without rounding the diagonal.)
+    if (shape_.singular() && shape_.pair(last) == ends::pp && shape_.eigenvalue(last, 1) < least) return true;
     const double along_last = shape_.eigenvalue(last, shape_.pair(last) == ends::dd ? 1 : 0);
     const auto is_lost = [&](int64_t i, int64_t j) {
       const double along_y = shape_.rank() == 3 ? shape_.eigenvalue(1, j) : 0;

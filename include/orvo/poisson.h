@@ -7,7 +7,8 @@
  * wrong by more than about 5 per cent. So the sum of q and one number for each axis must be 0 or at least
  * 2.4e-6 / step^2 in single precision and 4.5e-15 / step^2 in double, the step being that of the last axis. An axis
  * counts (pi / length)^2 with given values at both ends, a quarter of that with one, and 0 without any. If it isn't the
- * last one, it counts (pi / length)^2 too with two slopes, and four times as much where it is periodic.
+ * last one, it counts (pi / length)^2 too with two slopes, and four times as much where it is periodic. With a sum
+ * of 0 and a periodic last axis, 4 (pi / length)^2 of that axis must reach the limit too.
  *
  * The squares of the steps must be normal numbers of the grid's precision. On the way the grid holds sums of u / step^2
  * over whole lines, which must not overflow. */

@@ -256,6 +256,15 @@ TEST(Poisson, FailsWhereThePrecisionLosesQOrAMode) {
     EXPECT_TRUE(loses(4000));  // the longest wave along the last axis would be off by a fifth
     EXPECT_FALSE(loses(900));
   }
+  for (const orvo_poisson_end end : {periodic, slope}) {  // nothing given, and the other axis is short
+    const orvo_poisson_axis across{4, 0, 0.01, end, end};
+    std::vector<float> grid(5 * 8001);
+    const auto loses = [&](int64_t n) {
+      return solve({true, false, 2, {across, {n, 0, 1, end, end}}, 0}, grid.data()) == ORVO_POISSON_FAILED;
+    };
+    EXPECT_EQ(loses(8000), end == periodic);  // by a fifth; between slopes nothing is lost
+    EXPECT_FALSE(loses(3000));
+  }
   const orvo_poisson_axis ring{8, 0, 2 * pi, periodic, periodic}, poles{8, 0, pi, pole, pole};
   EXPECT_TRUE(failed({true, true, 2, {ring, poles}, 1e-7}));
   EXPECT_FALSE(failed({true, true, 2, {ring, poles}, 1e-5}));
