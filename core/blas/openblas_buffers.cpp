@@ -17,6 +17,8 @@ extern "C" {
 void* __real_blas_memory_alloc(int position);
 void* __wrap_blas_memory_alloc(int position);
 void __wrap_blas_memory_free(void* buffer);
+/// OpenBLAS would forget its kernels when the process ends, while other threads may still call.
+void __wrap_gotoblas_dynamic_quit() {}
 }
 
 namespace {
@@ -60,9 +62,12 @@ void* add_buffer() {
   void* buffer = map_buffer();
   if (!buffer) return nullptr;
   if (index == 0) {
-    // The first one comes from OpenBLAS, which gets ready with it. There is room for it, as we have just seen.
-    munmap(buffer, buffer_bytes + guard_bytes);
-    buffer = __real_blas_memory_alloc(0);
+    // OpenBLAS gets ready with a buffer of its own, for which there must be room. It takes that back when the process
+    // ends, while other threads may still call: only where there is no room for two it has to serve.
+    void* const room = map_buffer();
+    munmap(room ? room : buffer, buffer_bytes + guard_bytes);
+    void* const taken_back = __real_blas_memory_alloc(0);
+    if (!room) buffer = taken_back;
   }
   slots[index].buffer = buffer;
   slots[index].busy.store(true, std::memory_order_relaxed);

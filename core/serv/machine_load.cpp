@@ -50,7 +50,7 @@ void in_copy() {
 }  // namespace
 
 int64_t look_at_machine(int64_t threads) {
-  static const platform::busy_clock clock;
+  static const auto& clock = *new platform::busy_clock;  // other threads may still call when the process ends
   static const int64_t quota = platform::GetProcessorQuota();
   int64_t held = 0;
   if (const double busy = clock.seconds(); busy >= 0) {

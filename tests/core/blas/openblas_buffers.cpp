@@ -3,6 +3,7 @@
 #include <sys/resource.h>
 
 #include <atomic>
+#include <cstdio>
 #include <cstring>
 #include <thread>
 
@@ -62,4 +63,30 @@ TEST(openblas_buffers, every_buffer_holds_the_widest_panel) {
   std::thread other(product);
   product();
   other.join();
+}
+
+namespace {
+
+/// Ends the process well after products by OpenBLAS's own kernels and by ours.
+ssize_t multiply(void*, const char*, size_t) {
+  const int64_t n = 150;
+  matrix<double> a(n, n), b(n, n), c(n, n);
+  a.fill(1);
+  b.fill(1);
+  orvo_blas_xgemm('N', 'N', n, n, n, 1.0, a.ptr(), n, b.ptr(), n, 0.0, c.ptr(), n);
+  orvo_blas_xsymm('L', 'U', n, n, 1.0, a.ptr(), n, b.ptr(), n, 1.0, c.ptr(), n);
+  _exit(c(n - 1, n - 1) == 2 * n ? 9 : 1);
+}
+
+/// The system writes out what files still hold after all libraries' destructors.
+[[noreturn]] void end_with_open_file() {
+  FILE* const file = fopencookie(nullptr, "w", {.read = nullptr, .write = multiply, .seek = nullptr, .close = nullptr});
+  fputs("held", file);
+  exit(0);
+}
+
+}  // namespace
+
+TEST(openblas_buffers, other_threads_may_call_until_the_process_is_gone) {
+  EXPECT_EXIT(end_with_open_file(), testing::ExitedWithCode(9), "");
 }
