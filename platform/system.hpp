@@ -13,10 +13,11 @@
 
 namespace orvo::platform {
 
-/// A thread-local slot, zero in every thread; all bits set when none is free.
-inline uint32_t TlsAlloc() {
+/// A thread-local slot, zero in every thread; all bits set when none is free. A thread that ends calls `at_end` with
+/// its value unless that is zero.
+inline uint32_t TlsAlloc(void (*at_end)(void*) = nullptr) {
   pthread_key_t index;
-  return pthread_key_create(&index, nullptr) == 0 ? index : ~uint32_t{0};
+  return pthread_key_create(&index, at_end) == 0 ? index : ~uint32_t{0};
 }
 inline void* TlsGetValue(uint32_t index) { return pthread_getspecific(index); }
 inline bool TlsSetValue(uint32_t index, void* value) { return pthread_setspecific(index, value) == 0; }

@@ -33,9 +33,13 @@ struct caller {
   double last_call = -1, alone = 0;  // since the runtime's threads sleep: when, and microseconds of work
 
   void enlist();
-  ~caller();
+  void leave();
 };
-thread_local caller this_caller;
+constinit thread_local caller this_caller;
+
+/// Tells the end of a thread. Destructors of thread_local objects may all have run when it first calls the library,
+/// from a destructor of its own.
+const uint32_t thread_end = platform::TlsAlloc([](void* ended) { static_cast<caller*>(ended)->leave(); });
 
 int32_t list_lock = 0;
 caller* callers = nullptr;
@@ -96,6 +100,7 @@ void look() {
 
 void caller::enlist() {
   const list_turn turn;
+  if (!platform::TlsSetValue(thread_end, this)) return;
   clock = platform::clock_of(platform::this_thread());
   worked = platform::seconds_of(clock);
   looked = platform::exact_time();
@@ -104,13 +109,14 @@ void caller::enlist() {
   listed = true;
 }
 
-caller::~caller() {
-  if (!listed) return;
+void caller::leave() {
+  if (!listed) return;  // in a copy of the process
   const list_turn turn;
   caller** link = &callers;
   while (*link != this) link = &(*link)->next;
   *link = next;
-  if (calls && !called) newcomers.fetch_sub(1, relaxed);
+  listed = false;
+  if (calls.exchange(false, relaxed) && !called) newcomers.fetch_sub(1, relaxed);
 }
 
 /// The copy has one thread, whose clock begins anew, and the thread that was looking may not be there.

@@ -171,6 +171,24 @@ TEST(budget, callers_share_the_cores) {
   EXPECT_EQ(seen, all_came);
 }
 
+// Nothing of such a thread may stay in the list of callers: its memory is gone.
+TEST(budget, a_thread_may_first_call_as_it_ends) {
+  const auto seen = in_process({}, [] {
+    const idle_machine machine;
+    pthread_key_t key;
+    pthread_key_create(&key, [](void*) { thread_budget(); });
+    for (int round = 0; round < 3; ++round) {
+      std::vector<std::thread> threads;  // more than the system keeps stacks for
+      for (int k = 0; k < 50; ++k) threads.emplace_back([&] { pthread_setspecific(key, &key); });
+      for (std::thread& thread : threads) thread.join();
+      usleep(static_cast<useconds_t>(1.1e6 * load_estimate::interval));
+      thread_budget();  // looks at the callers
+    }
+    return true;
+  });
+  EXPECT_EQ(seen, true);
+}
+
 TEST(budget, own_busy_threads_keep_their_cores) {
   const auto seen = in_process({}, [] {
     const idle_machine machine;
