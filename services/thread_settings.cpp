@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <mutex>
 #include <string_view>
 
@@ -55,6 +56,13 @@ void orvo_serv_ensure_tls_slot() {
   }
   orvo_serv_unlock(&own_count.lock);
 }
+
+/// A copy of the process has a single thread: another one that held a lock isn't there to release it.
+void in_copy() {
+  std::construct_at(&init_mutex);
+  own_count.lock = 0;
+}
+[[maybe_unused]] const int fork_is_watched = on_fork(nullptr, in_copy);
 
 int32_t own_num_threads() {
   orvo_serv_ensure_tls_slot();

@@ -20,8 +20,10 @@ using orvo::test::in_process;
 
 // The whole program's memory, the library's too: allocation number `failing` (from 0, -1: none) fails.
 static std::atomic<int64_t> failing{-1};
+static thread_local void (*before_allocation)() = nullptr;
 
 [[gnu::noinline]] void* operator new(size_t bytes) {
+  if (before_allocation) before_allocation();
   if (failing >= 0 && failing-- == 0) throw std::bad_alloc();
   if (void* block = malloc(bytes > 0 ? bytes : 1)) return block;
   throw std::bad_alloc();
@@ -180,6 +182,27 @@ TEST(thread_settings, a_first_call_without_memory_can_be_repeated) {
     }
   });
   EXPECT_EQ(answer, std::pair(true, 5));
+}
+
+TEST(thread_settings, a_copy_made_during_the_first_call_can_call) {
+  const auto answer = in_process({{"ORVO_NUM_THREADS", "5"}, {"ORVO_DYNAMIC", "false"}}, [] {
+    static std::atomic<bool> halfway{false};
+    std::thread([] {
+      before_allocation = [] {
+        halfway = true;
+        for (;;) pause();
+      };
+      orvo_serv_get_max_threads();
+    }).detach();
+    while (!halfway) std::this_thread::yield();
+    return in_process({{"ORVO_NUM_THREADS", "5"}, {"ORVO_DYNAMIC", "false"}},
+                      [] {
+                        alarm(20);  // ends a call that hangs
+                        return orvo_serv_get_max_threads();
+                      })
+        .value_or(0);
+  });
+  EXPECT_EQ(answer, 5);
 }
 
 TEST(thread_settings, a_hundred_threads_ask_first) {
