@@ -57,6 +57,9 @@ class with_answers {
 /// than that; after each run check(n) looks at the result. No run may keep memory.
 template <class Call, class Check>
 void with_failing_allocations(Call&& call, Check&& check) {
+  // The first question of a process looks at the machine. Without memory it takes it for a single core, and no call
+  // fails.
+  orvo_serv_get_max_threads();
   with_core core;
   for (int64_t n = 0;; ++n) {
     const int64_t live = core->live_blocks;

@@ -54,12 +54,14 @@ cost_graph<I> costs_of(const checked_matrix<T, I>& a) {
 template <class I>
 matched_columns<I> describe(const cost_graph<I>& graph, const matching<I>& found, double weak) {
   const I n = static_cast<I>(graph.size());
-  matched_columns<I> columns{found.row_of_column, array<uint8_t>(n, 0), array<double>(n, 0), weak};
+  matched_columns<I> columns{found.row_of_column, array<double>(n, 0), array<double>(n, 0), weak};
   for (I j = 0; j < n; ++j) {
     for (I e = graph.start[j]; e < graph.start[j + 1]; ++e) {
       const I i = graph.edges[e].column;
-      if (i == columns.row[j]) columns.mirrored[j] = 1;
-      if (i == j) columns.diagonal[j] = std::exp2(found.row_dual[j] + found.column_dual[j] - graph.edges[e].cost);
+      if (i != j && i != columns.row[j]) continue;
+      const double scaled = std::exp2(found.row_dual[j] + found.column_dual[i] - graph.edges[e].cost);
+      if (i == columns.row[j]) columns.mirrored[j] = scaled;
+      if (i == j) columns.diagonal[j] = scaled;
     }
   }
   return columns;

@@ -18,10 +18,10 @@ struct scaling {
 /// What the matching tells of each column j, from 0
 template <class I>
 struct matched_columns {
-  array<I> row;             // it is matched to
-  array<uint8_t> mirrored;  // whether that entry (i, j) has a nonzero mirror image (j, i)
-  array<double> diagonal;   // the modulus of the scaled diagonal entry; a matched one has 1, the largest
-  double weak = 0;          // a diagonal entry so small is no pivot as it stands
+  array<I> row;            // it is matched to
+  array<double> mirrored;  // the modulus of the scaled mirror image (j, i) of that entry (i, j)
+  array<double> diagonal;  // the modulus of the scaled diagonal entry; a matched one has 1, the largest
+  double weak = 0;         // a diagonal entry so small is no pivot as it stands
 };
 
 /// Matches the values of `a` and sets the scales from that; SINGULAR if there is no matching.

@@ -57,10 +57,11 @@ bool most_come_early(const matched_columns<I>& matched, const compressed_rows<I>
 
 template <class I>
 bool must_move_rows(const compressed_rows<I>& pattern, const matched_columns<I>& matched) {
-  // Without a mirror image, the block of a column with a small diagonal entry and its partner may be singular.
+  // With a small mirror image or none, the block of a column with a small diagonal entry and its partner may be
+  // singular.
   constexpr double small = 0.01;
   for (size_t j = 0; j < matched.row.size(); ++j)
-    if (matched.diagonal[j] <= small && !matched.mirrored[j]) return true;
+    if (matched.diagonal[j] <= small && matched.mirrored[j] <= small) return true;
 
   int64_t mirrored = 0;
   for (I i = 0; i < pattern.size(); ++i) {

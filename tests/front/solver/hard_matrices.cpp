@@ -137,6 +137,19 @@ TYPED_TEST(HardMatrices, BandWhoseScalesWouldOverflow) {
   EXPECT_TRUE(solves(a));
 }
 
+TYPED_TEST(HardMatrices, CycleWithHardlyAnyMirrorImages) {
+  // The pattern is symmetric, but only with its rows moved does the matrix have pivots.
+  using T = TypeParam;
+  sparse_system<T> a(ORVO_SOLVER_GENERAL, 500);
+  for (int64_t i = 0; i < a.n(); ++i) {
+    const int64_t next = (i + 1) % a.n();
+    a.set(i, next, 1);
+    a.set(i, i, epsilon<T>);
+    a.set(next, i, epsilon<T>);
+  }
+  EXPECT_TRUE(solves(a));
+}
+
 TYPED_TEST(HardMatrices, ValuesThatAllChangeTheirSize) {
   using T = TypeParam;
   // Under the scales of one size, the values of the next would vanish or overflow.
