@@ -128,7 +128,10 @@ ordering_status order_by_minimum_degree(const dissection<I>& job, graph_part<I>&
   const part_place& place = part.place;
   done = part.small();
   if (!done && graph.vertex_count <= job.largest_piece) {
-    done = graph.xadj[graph.vertex_count] < 2 * edges_of_a_net * graph.vertex_count;
+    // Vertices without neighbours, as of fixed unknowns, don't make a mesh a net.
+    int64_t linked = 0;
+    for (I v = 0; v < graph.vertex_count; ++v) linked += graph.xadj[v] < graph.xadj[v + 1];
+    done = graph.xadj[graph.vertex_count] < 2 * edges_of_a_net * linked;
     const graph_view<I> view{graph.vertex_count, graph.xadj, graph.xadj + 1, graph.adjncy, graph.weights};
     if (!done && !look_for_narrow_levels(view, done)) return ordering_no_memory;
   }

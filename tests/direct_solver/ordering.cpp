@@ -166,6 +166,12 @@ graph comb_graph(int teeth, int length) {
   return g;
 }
 
+double fill(const graph& g, const std::vector<int32_t>& place_of) {
+  double entries = 0;
+  for (const std::set<int>& rows : eliminate(g, place_of)) entries += rows.size() + 1;
+  return entries;
+}
+
 TEST(ordering, fills_about_as_little_as_metis) {
   const std::pair<graph, double> cases[] = {{grid_graph(90, 90), 1.15},
                                             {grid_graph(16, 16, 16), 0.9},
@@ -174,18 +180,20 @@ TEST(ordering, fills_about_as_little_as_metis) {
                                             {grid_graph(2, 4000), 1.15},
                                             {random_tree(4000), 1.01}};
   for (const auto& [g, allowed] : cases) {
-    const auto fill = [&](const std::vector<int32_t>& place_of) {
-      double entries = 0;
-      for (const std::set<int>& rows : eliminate(g, place_of)) entries += rows.size() + 1;
-      return entries;
-    };
     graph_lists<idx_t> lists(g, 0);
     idx_t n = g.size();
     std::vector<idx_t> perm(n), iperm(n);
     ASSERT_EQ(METIS_NodeND(&n, lists.start.data(), lists.index.data(), nullptr, nullptr, perm.data(), iperm.data()),
               METIS_OK);
-    EXPECT_LT(fill(order(g).iperm), allowed * fill(iperm));
+    EXPECT_LT(fill(g, order(g).iperm), allowed * fill(g, iperm));
   }
+}
+
+TEST(ordering, dissects_a_mesh_beside_many_fixed_unknowns) {
+  constexpr int fixed = 9000;
+  const graph mesh = grid_graph(16, 16, 16), both = side_by_side(graph(fixed), mesh);
+  const double alone = fill(mesh, order(mesh, {.domains = 1}).iperm);
+  EXPECT_LT(fill(both, order(both, {.domains = 1}).iperm), 1.05 * alone + fixed);
 }
 
 TEST(ordering, cuts_a_star_with_tails_at_its_hub) {
