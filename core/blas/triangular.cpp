@@ -100,7 +100,10 @@ struct triangular_call {
     if (openblas_solves<T>(r.size())) return call_openblas(r, alpha);
     const auto [from, to] = halves(r, r.size() < 64 ? solved_at_once : 32);
     solve_with_reciprocals(from, alpha);
-    update(to, from, T(-1), alpha);
+    if (left && n == 1 && r.size() < 64)
+      subtract_from_column(to, from, alpha);
+    else
+      update(to, from, T(-1), alpha);
     solve_with_reciprocals(to, T(1));
   }
   void multiply(range r, T alpha) const {
@@ -130,6 +133,42 @@ struct triangular_call {
       least = std::min(least, std::abs(std::real(x)) + std::abs(std::imag(x)));
     }
     return least == normal;
+  }
+  /// update(to, from, -1, beta) for a single column and few unknowns, where a call takes longer than the product
+  void subtract_from_column(range to, range from, T beta) const {
+    constexpr int64_t size = pack<T>::size;
+    const T* const x = block(from.first);
+    T* y = block(to.first);
+    if (beta != T(1))
+      for (int64_t i = 0; i < to.size(); ++i) y[i] = beta * y[i];
+
+    if (plain) {
+      const T* rows = a + to.first + from.first * lda;
+      int64_t i = 0;
+      for (; i + size <= to.size(); i += size) {
+        pack<T> rest = pack<T>::load(y + i);
+        for (int64_t j = 0; j < from.size(); ++j)
+          rest = multiply_add(-x[j], pack<T>::load_once(rows + i + j * lda), rest);
+        rest.store(y + i);
+      }
+      for (; i < to.size(); ++i)
+        for (int64_t j = 0; j < from.size(); ++j) y[i] = multiply_add(-x[j], rows[i + j * lda], y[i]);
+      return;
+    }
+    const bool conjugated = orvo::upper(transa) == 'C';
+    for (int64_t i = 0; i < to.size(); ++i) {
+      const T* const column = a + from.first + (to.first + i) * lda;
+      pack<T> sums{};
+      int64_t j = 0;
+      for (; j + size <= from.size(); j += size) {
+        const pack<T> factors = pack<T>::load(column + j);
+        sums = multiply_add(conjugated ? conjugate(factors) : factors, pack<T>::load(x + j), sums);
+      }
+      T sum(0);
+      for (int64_t k = 0; k < size; ++k) sum += sums[k];
+      for (; j < from.size(); ++j) sum += (conjugated ? orvo::conjugate(column[j]) : column[j]) * x[j];
+      y[i] -= sum;
+    }
   }
   /// Unknown i, when it is the only one left in its equation
   void divide(int64_t i, T alpha) const {

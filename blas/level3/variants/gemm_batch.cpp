@@ -67,7 +67,7 @@ struct gemm_batch {
       return false;
     if (orvo::refused_by_gemm(transa[g], transb[g], m[g], n[g], k[g], lda[g], ldb[g], ldc[g])) return false;
     auto product = orvo::choose_gemm_in_blocks<T>(orvo::gemm_part::all, transa[g], transb[g], m[g], n[g], k[g],
-                                                  alpha[g], nullptr, lda[g], common, ldb[g]);
+                                                  alpha[g], nullptr, lda[g], common, ldb[g], beta[g]);
     if (!product || product->panels_of_b(n[g], k[g]) > largest) return false;
     const orvo::work_buffer<T> panels(product->panels_of_b(n[g], k[g]));
     if (!panels) return false;

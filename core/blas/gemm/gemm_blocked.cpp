@@ -131,8 +131,10 @@ void gemm_in_blocks<T>::multiply(range rows, range columns, range depth, T beta,
 template <class T>
 std::optional<gemm_in_blocks<T>> choose_gemm_in_blocks(gemm_part part, char transa, char transb, int64_t m, int64_t n,
                                                        int64_t k, T alpha, const T* a, int64_t lda, const T* b,
-                                                       int64_t ldb) {
-  if (std::min({m, n, k}) < 8 || alpha == T(0)) return {};
+                                                       int64_t ldb, T beta) {
+  // C is written once here. OpenBLAS fills it with zeros first and then adds, which counts when the depth is small.
+  const int64_t least_depth = part == gemm_part::all && beta == T(0) ? 2 : 8;
+  if (std::min(m, n) < 8 || k < least_depth || alpha == T(0)) return {};
   const gemm_kernel<T>* const kernel = choose_gemm_kernel<T>();
   const double work = static_cast<double>(m) * n * k / (part == gemm_part::all ? 1 : 2);
   if (!kernel || m < kernel->rows || work < least_work(*kernel, part)) return {};
@@ -146,7 +148,7 @@ std::optional<gemm_in_blocks<T>> choose_gemm_in_blocks(gemm_part part, char tran
 template <class T>
 bool gemm_blocked(gemm_part part, char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a,
                   int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
-  const auto product = choose_gemm_in_blocks(part, transa, transb, m, n, k, alpha, a, lda, b, ldb);
+  const auto product = choose_gemm_in_blocks(part, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta);
   if (product) product->multiply({0, m}, {0, n}, {0, k}, beta, c, ldc, part);
   return product.has_value();
 }
@@ -155,7 +157,7 @@ bool gemm_blocked(gemm_part part, char transa, char transb, int64_t m, int64_t n
   template struct gemm_in_blocks<T>;                                                                                   \
   template class packed_blocks<T>;                                                                                     \
   template std::optional<gemm_in_blocks<T>> choose_gemm_in_blocks(gemm_part, char, char, int64_t, int64_t, int64_t, T, \
-                                                                  const T*, int64_t, const T*, int64_t);               \
+                                                                  const T*, int64_t, const T*, int64_t, T);            \
   template bool gemm_blocked(gemm_part, char, char, int64_t, int64_t, int64_t, T, const T*, int64_t, const T*,         \
                              int64_t, T, T*, int64_t);
 ORVO_FOR_EACH_PRECISION(INSTANTIATE)

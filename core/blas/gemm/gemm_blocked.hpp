@@ -83,7 +83,8 @@ class packed_blocks {
 template <class T>
 ORVO_CORE_API std::optional<gemm_in_blocks<T>> choose_gemm_in_blocks(gemm_part part, char transa, char transb,
                                                                      int64_t m, int64_t n, int64_t k, T alpha,
-                                                                     const T* a, int64_t lda, const T* b, int64_t ldb);
+                                                                     const T* a, int64_t lda, const T* b, int64_t ldb,
+                                                                     T beta);
 
 /// C = alpha op(A) op(B) + beta C, or one triangle of it, for sound arguments. False, and nothing done, where OpenBLAS
 /// is as fast: for small sizes, and on processors without a kernel of ours.

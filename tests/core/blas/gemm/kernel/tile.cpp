@@ -29,7 +29,7 @@ TYPED_TEST(gemm_kernels, multiply_what_they_packed) {
   for (const auto* kernel : this->sets())
     for (const int64_t extra : {0, 1, 5})
       for (const gemm_part part : {gemm_part::all, gemm_part::lower, gemm_part::upper}) {
-        const int64_t m = 2 * kernel->rows + extra, n = 2 * kernel->columns + extra, k = 37 + extra,
+        const int64_t m = 2 * kernel->rows + extra, n = 2 * kernel->columns + extra, k = extra == 0 ? 2 : 37 + extra,
                       diagonal = extra - 3;
         const bool along_depth = extra != 1, conjugated = extra == 5, add = extra != 0;
         const auto a = along_depth ? matrix<T>::random(k, m, 3) : matrix<T>::random(m, k, 3);
