@@ -63,8 +63,8 @@ void* add_buffer() {
   if (!buffer) return nullptr;
   if (index == 0) {
     // OpenBLAS gets ready with a buffer of its own, for which there must be room. It takes that back when the process
-    // ends, while other threads may still call: only where there is no room for two it has to serve.
-    void* const room = map_buffer();
+    // ends, while other threads may still call: it serves only where the address space is too small for two.
+    void* const room = within_limit(2) ? map_buffer() : nullptr;
     munmap(room ? room : buffer, buffer_bytes + guard_bytes);
     void* const taken_back = __real_blas_memory_alloc(0);
     if (!room) buffer = taken_back;
