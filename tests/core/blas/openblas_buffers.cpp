@@ -40,7 +40,8 @@ static int wrong_products(int threads) {
 TEST(openblas_buffers, threads_share_them_where_memory_is_limited) {
   if (under_sanitizer) GTEST_SKIP();
   const auto wrong = in_process({}, [] {
-    const rlimit space{size_t{600} << 20, size_t{600} << 20};
+    // 300 MB are taken already: before the limit came there was room for two buffers.
+    const rlimit space{size_t{735} << 20, size_t{735} << 20};
     return setrlimit(RLIMIT_AS, &space) == 0 ? wrong_products(8) : -1;
   });
   EXPECT_EQ(wrong, 0);
