@@ -7,16 +7,13 @@
 //   . . x . x
 #pragma once
 
-#include "core/sparse_handle/records.hpp"
+#include "sparse_handle/solve/pattern.hpp"
 
 namespace orvo::handles {
 
-/// A square pattern with sorted rows, in three arrays. `positions` are those of the diagonal.
+/// A pattern in three arrays, with its transpose
 template <class I>
-struct triangle_pattern {
-  const format_block<I>& rows;
-  const I* positions;
-  spblas::triangle side;
+struct triangle_pattern : solve_pattern<I> {
   const I *transposed_start, *transposed_index;  // with the same base; in any order
 };
 

@@ -10,17 +10,9 @@
 // pieces of the matrix, and a plan is made in the time of a few solves.
 #pragma once
 
-#include "core/sparse_handle/records.hpp"
+#include "sparse_handle/solve/pattern.hpp"
 
 namespace orvo::handles {
-
-/// A square pattern with sorted rows. `positions` are those of the diagonal.
-template <class I>
-struct solve_pattern {
-  const format_block<I>& rows;
-  const I* positions;
-  spblas::triangle side;
-};
 
 /// Stores a plan for a team of this size, or nothing where the rows form no chains or memory is lacking. It has a
 /// single run where one thread is faster.

@@ -137,22 +137,23 @@ void gemm_omp_driver_v2(const level3_call<T>& call) {
   // With alpha 0 the operands don't count: what remains of the product is a scaling of C.
   const gemm_shape whole{call.c.rows, call.c.cols, call.params.alpha == T(0) ? 0 : call.a.cols};
   const gemm_machine machine = call.info.cpu_code == cpu_many_core ? ask_machine(call) : gemm_machine{};
-  const bool dynamic = orvo_serv_get_dynamic();             // once, so that all threads see the same
-  const bool this_core = call.info.cpu_code == cpu_avx512;  // what the core answers; all others: other_cores/
+  const bool dynamic = orvo_serv_get_dynamic();  // once, so that all threads see the same
+  // What the core answers today. The others lead to the modes in other_cores/.
+  const bool usual = call.info.cpu_code == cpu_avx512;
   if constexpr (!orvo::is_complex<T>)
-    if (!this_core && whole.k > 0 &&
-        gemm_takes_nocopy(call.info.cpu_code, call.info.num_threads, call.a, call.b, call.c))
+    if (!usual && whole.k > 0 && gemm_takes_nocopy(call.info.cpu_code, call.info.num_threads, call.a, call.b, call.c))
       return omp_driver_nocopy(call);
 
-  const auto* const kernel = this_core ? orvo::choose_gemm_kernel<T>() : nullptr;
+  const auto* const kernel = usual ? orvo::choose_gemm_kernel<T>() : nullptr;
   const double result = static_cast<double>(whole.m) * whole.n,
                operands = static_cast<double>(whole.m + whole.n) * whole.k;
 
   run_level3(call.info.num_threads, call, [&](level3_call<T>& own) {
     if (own.info.num_threads == 1) return own.run_alone();
     gemm_shape shape = whole;
-    shape.thin = !this_core && gemm_takes_nocopy(cpu_avx2, own.info.num_threads, own.a, own.b, own.c);
+    shape.thin = !usual && gemm_takes_nocopy(cpu_avx2, own.info.num_threads, own.a, own.b, own.c);
     gemm_partition<T>(shape, machine, own.info);
+    // C += A(:, t) B(t, :) on thread t
     if (kernel && layers_pay<T>(own.info.num_threads, result, operands, whole.k)) {
       own.info.split_kind = split_depth;
       own.info.grid_rows = own.info.grid_cols = 1;

@@ -26,7 +26,7 @@ void update_triangle(blas_op op, char uplo, char transa, char transb, int64_t n,
   if (n < 1 || (beta == T(1) && (k < 1 || alpha == T(0)))) return;
   if (orvo::refused_by_gemmt(uplo, transa, transb, n, k, lda, ldb, ldc)) return call(sequential);
   if (orvo_blas_get_kernel_api_version() != 2) return call(older);
-  const bool two_products = op == blas_op::syr2k || op == blas_op::her2k;
+  const bool two_products = rank_k_has_two_products(op);
   const double multiply_adds = (two_products ? 1.0 : 0.5) * static_cast<double>(n) * n * k;
   const int64_t budget = orvo::thread_budget(ORVO_DOMAIN_BLAS, level3_microseconds<T>(rank_k_speed, multiply_adds));
   const int64_t threads = rank_k_num_threads<T>(op, orvo_serv_cpu_detect(), budget, n, k);

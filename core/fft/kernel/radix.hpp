@@ -6,6 +6,8 @@
 
 #include <cstdint>
 
+#include "core/count_to.hpp"
+
 namespace orvo::fft::kernels {
 
 /// cos(2 pi k / n) and sin(2 pi k / n), by their series
@@ -19,18 +21,6 @@ consteval double cosine(int k, int n) {
   return static_cast<double>(sum);
 }
 consteval double sine(int k, int n) { return cosine(4 * k - n, 4 * n); }
-
-template <int... k>
-struct numbers {};
-template <int n, int... k>
-struct count : count<n - 1, n - 1, k...> {};
-template <int... k>
-struct count<0, k...> {
-  using type = numbers<k...>;
-};
-
-template <int n>
-using count_to = typename count<n>::type;
 
 template <int k>
 struct constant {

@@ -7,19 +7,9 @@
 #pragma once
 
 #include "core/blas/gemm/kernel/kernel.hpp"
+#include "core/count_to.hpp"
 
 namespace orvo::gemm_kernels {
-
-template <int... k>
-struct numbers {};
-template <int n, int... k>
-struct count : count<n - 1, n - 1, k...> {};
-template <int... k>
-struct count<0, k...> {
-  using type = numbers<k...>;
-};
-template <int n>
-using count_to = typename count<n>::type;
 
 template <class R, int bytes, bool is_complex>
 struct tile {
