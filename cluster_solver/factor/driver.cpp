@@ -52,11 +52,11 @@ bool has_room_for(const structure<I>& s, const rank_pieces& pieces) {
 template <class T, class I>
 pds::factor_result on_one_process(structure<I>& s) {
   const work_buffer<I> queue(s.nsuper);
-  if (!renew_level_comms(s) || !queue) return {no_memory, {}};
+  if (!renew_level_comms(s) || !queue) return {status_no_memory, {}};
   s.level_comms[0] = s.comm;
 
   const rank_factor<T, I> factor = factor_of<T>(s, 0, 1, 1);
-  if (!has_room_for(s, factor)) return {no_memory, {}};
+  if (!has_room_for(s, factor)) return {status_no_memory, {}};
   const pds::factor_call<T, I> call{
       {factor.structure, form_of(s), static_cast<real_of<T>>(s.fct_aux), {}, s.snode_done},
       factor.values,
@@ -86,7 +86,7 @@ template <class T, class I>
 pds::factor_result across_ranks(structure<I>& s, const communicator& comm) {
   const rank_map<I> map{comm.size(), s.num_domains, s.panel_bounds, s.tree_rank_ranges};
   const work_buffer<I> queue_space(2 * int64_t{s.nsuper});
-  if (comm.agree(!prepare_rank<T>(s, map, comm.rank()) || !queue_space)) return {no_memory, {}};
+  if (comm.agree(!prepare_rank<T>(s, map, comm.rank()) || !queue_space)) return {status_no_memory, {}};
   split_levels(comm, map.tree_ranks, map.leaves, s.level_comms);
 
   const rank_call<T, I> call{.comm = comm,
@@ -111,7 +111,7 @@ pds::factor_result across_ranks(structure<I>& s, const communicator& comm) {
 template <class T, class I>
 int32_t orvo_cpds_fct_omp_driver(structure<I>& s) {
   const communicator comm(s.comm);
-  if (comm.agree(s.block_size > 1)) return no_memory;
+  if (comm.agree(s.block_size > 1)) return status_no_memory;
   count_from_one(s.domain_bounds, 2 * int64_t{s.num_domains});
   count_from_one(s.panel_bounds, std::max<int64_t>(s.num_domains, comm.size()) * s.num_levels);
   const pds::factor_result result = comm.size() == 1 ? on_one_process<T>(s) : across_ranks<T>(s, comm);

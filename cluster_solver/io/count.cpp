@@ -17,11 +17,11 @@ struct counting {
   I *row_counts, *column_counts;
 };
 
-/// Counts, and leaves the sums on rank 0. Returns the entries of L there, or no_memory on all ranks.
+/// Counts, and leaves the sums on rank 0. Returns the entries of L there, or status_no_memory on all ranks.
 template <class I>
 int64_t count_together(const communicator& comm, counting<I> mine, bool has_memory) {
   const int64_t n = mine.n;
-  if (comm.agree(!has_memory)) return no_memory;
+  if (comm.agree(!has_memory)) return status_no_memory;
   comm.bcast(mine.inverse, n);
   comm.bcast(mine.parent, n);
   comm.bcast(mine.perm, n);
@@ -38,7 +38,7 @@ int64_t count_together(const communicator& comm, counting<I> mine, bool has_memo
   orvo_pds_get_proc_zovuvod(&budget);
   pds::row_counter<I> counter(n, pds::counting_team(n, budget, 2 * sizeof(I)));
   while (!counter && counter.threads > 1) counter = pds::row_counter<I>(n, counter.threads / 2);
-  if (comm.agree(!counter || (comm.rank() != 0 && !columns))) return no_memory;
+  if (comm.agree(!counter || (comm.rank() != 0 && !columns))) return status_no_memory;
   comm.bcast(mine.columns, entries);
 
   constexpr int64_t block = 100;
@@ -58,8 +58,8 @@ void orvo_pds_lnnt_czovuvod(const communicator& comm, const counting<I>& all, in
   *nnz_factor = 0;
   if (all.n < 1) return;
   const int64_t total = count_together(comm, all, true);
-  if (total == no_memory)
-    *error = no_memory;
+  if (total == status_no_memory)
+    *error = status_no_memory;
   else
     *nnz_factor = total;
 }

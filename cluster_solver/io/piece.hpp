@@ -54,7 +54,7 @@ bool all_in_range(const communicator& comm, const piece& mine, int64_t n, I* err
 template <class I>
 bool all_have_memory(const communicator& comm, bool got, I* error) {
   const int64_t lacking = comm.agree(!got);
-  *error = static_cast<I>(lacking > 0 && got ? no_memory : lacking);
+  *error = static_cast<I>(lacking > 0 && got ? status_no_memory : lacking);
   return lacking == 0;
 }
 

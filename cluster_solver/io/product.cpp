@@ -100,7 +100,7 @@ I orvo_pds_amuxy_czovuvod(const communicator& comm, const compressed_matrix<T, I
   I announcement = 1;
   if (comm.rank() == 0) comm.bcast(&announcement, 1);
   if (a.n < 1 || nrhs < 1) return 0;
-  if (nrhs == 1) return multiply_by_rows(comm, a, x, y) ? 0 : no_memory;
+  if (nrhs == 1) return multiply_by_rows(comm, a, x, y) ? 0 : status_no_memory;
   multiply_by_columns(comm, a, nrhs, x, y);
   return 0;
 }

@@ -74,7 +74,7 @@ int32_t orvo_cpds_my_metis_omp(structure<I>& s, I* node_weights) {
   if (s.n < 1) return 0;
   const int64_t threads = std::max<int64_t>(s.num_threads, 1);
   const work_buffer<thread_group::cell> cells(2 * threads);
-  if (comm.agree(!cells)) return no_memory;
+  if (comm.agree(!cells)) return status_no_memory;
   std::uninitialized_default_construct_n(cells.data(), 2 * threads);
 
   bool done = false;
@@ -82,7 +82,7 @@ int32_t orvo_cpds_my_metis_omp(structure<I>& s, I* node_weights) {
     thread_group::form(cells.data(), t, team,
                        [&](const thread_group& all) { done = order_rows(s, comm, node_weights, all); });
   });
-  return done ? 0 : no_memory;
+  return done ? 0 : status_no_memory;
 }
 
 }  // namespace

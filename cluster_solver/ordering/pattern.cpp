@@ -111,9 +111,9 @@ int32_t orvo_cpds_create_pattern_for_metis_omp(structure<I>& s) {
   share_row_ranges(s, comm);
   transpose_pattern(s);
   count_lists(s, comm);
-  if (comm.agree(orvo_cpds_f_alloc_data(s, allocation::adjacency) != 0)) return no_memory;
+  if (comm.agree(orvo_cpds_f_alloc_data(s, allocation::adjacency) != 0)) return status_no_memory;
   fill_lists(s, comm);
-  if (s.full_rows && comm.agree(!merge_with_rows(s))) return no_memory;
+  if (s.full_rows && comm.agree(!merge_with_rows(s))) return status_no_memory;
 
   share_starts(s, comm, s.offd_ptr_local, s.offd_ptr);
   if (s.full_rows)

@@ -47,7 +47,7 @@ struct orvo_pds_slv_context {
 template <class T, class I>
 using solve_context = orvo_pds_slv_context<T, I>;
 
-// ---- The regions. Both return 0 or no_memory, alike on all ranks; after a failure x is as it was.
+// ---- The regions. Both return 0 or status_no_memory, alike on all ranks; after a failure x is as it was.
 
 /// Broadcasts all columns and solves the first. `marks` has a word for each supernode. With the tree table, two ranks
 /// of four leaves each give every leaf a thread of its own; it may be null.

@@ -53,13 +53,13 @@ int32_t solve_from_arguments(const solve_arguments<T, I>& a, Solve&& solve) {
   context.phase = a.phase;
   context.x = {a.x, a.factor.scalar_rows(), a.nrhs};
   if (comm.size() == 1) return solve_alone(context, a, solve);
-  if (!is_leaf_count(a.leaves)) return no_memory;
+  if (!is_leaf_count(a.leaves)) return status_no_memory;
 
   rank_map<I>& map = context.map = {comm.size(), a.leaves, a.panel_bounds, a.tree_ranks};
   const int64_t bounds_length = 2 * map.ranks * map.levels(), ranks_length = 4 * a.leaves;
   work_buffer<I> fetched;
   if (comm.rank() == 0) fetched = work_buffer<I>(bounds_length + ranks_length);
-  if (comm.agree(comm.rank() == 0 && !fetched)) return no_memory;
+  if (comm.agree(comm.rank() == 0 && !fetched)) return status_no_memory;
   if (comm.rank() == 0) {
     comm.recv(fetched.data(), bounds_length, 1, tag::panel_bounds);
     comm.recv(fetched.data() + bounds_length, ranks_length, 1, tag::tree_ranks);
@@ -69,7 +69,7 @@ int32_t solve_from_arguments(const solve_arguments<T, I>& a, Solve&& solve) {
     comm.send(a.panel_bounds, bounds_length, 0, tag::panel_bounds);
     comm.send(a.tree_ranks, ranks_length, 0, tag::tree_ranks);
   }
-  if (comm.agree(!is_sound(map, comm.rank(), f.num_supernodes))) return no_memory;
+  if (comm.agree(!is_sound(map, comm.rank(), f.num_supernodes))) return status_no_memory;
   context.factor = own_factor(a, map, comm.rank());
 
   int64_t level_comms[rank_pieces::most_levels];

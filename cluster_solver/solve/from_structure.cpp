@@ -31,7 +31,7 @@ int32_t solve_on_one_process(const structure<I>& s, pds::solve_factor<T, I> fact
   else
     solved = is_leaf_count(s.num_domains) &&
              pds::solve_by_levels(factor, s.solve_part, {s.num_domains, s.domain_bounds, s.panel_bounds}, marks, x.x);
-  return solved ? 0 : no_memory;
+  return solved ? 0 : status_no_memory;
 }
 
 template <class T, class I>
@@ -44,10 +44,11 @@ int32_t orvo_cpds_slv_omp_driver(const structure<I>& s, columns which) {
   // A single column has a plan of its own, which asks for the budget itself.
   const int64_t threads = which == columns::all ? std::min<int64_t>({thread_budget(), s.n, s.nrhs}) : 1;
   const work_buffer<I> marks(s.nsuper);
-  if (comm.size() == 1) return marks ? solve_on_one_process(s, factor, which, threads, marks.data(), x) : no_memory;
+  if (comm.size() == 1)
+    return marks ? solve_on_one_process(s, factor, which, threads, marks.data(), x) : status_no_memory;
 
   const rank_map<I> map = {comm.size(), s.num_domains, s.panel_bounds, s.tree_rank_ranges};
-  if (comm.agree(!marks || !is_sound(map, comm.rank(), s.nsuper))) return no_memory;
+  if (comm.agree(!marks || !is_sound(map, comm.rank(), s.nsuper))) return status_no_memory;
   const pds::factor_structure<I>& f = factor.layout.structure;
   const rank_pieces pieces = rank_pieces::of(f, has_u, map.panel_bounds, map.levels(), comm.rank());
   const row_origins rows = {s.symb_flag_a - 1, s.symb_flag_b - 1, pieces.pieces[0].empty() ? 0 : pieces.pieces[0].last};

@@ -33,7 +33,7 @@ int32_t solve_many_columns(const solve_context<T, I>& context, int64_t threads) 
     if (opening.pass(context.comm, x, static_cast<bool>(work), thread, team))
       solve_own_columns(context, level_worker<T>{thread, team, x, mine, work.data()});
   });
-  if (!opening.passed()) return no_memory;
+  if (!opening.passed()) return status_no_memory;
   context.comm.reduce(x.x, x.x, x.ldx * x.nrhs);
   return 0;
 }

@@ -41,7 +41,7 @@ class one_column {
 
   int32_t solve() {
     run_team(plan_.threads, [&](int64_t thread, int64_t team) { run(thread, team); });
-    if (!opening_.passed()) return no_memory;
+    if (!opening_.passed()) return status_no_memory;
     keep_own_rows(context_, x_);
     context_.comm.reduce(x_.x, x_.x, x_.ldx);
     return 0;

@@ -7,29 +7,25 @@
 
 namespace orvo::cluster {
 
-/// The arguments of a driver. On the ranks other than 0 the steps below make its arrays those of the store.
+/// Of what the single machine has too, the arrays are rank 0's. On the other ranks the steps below make them those of
+/// the store.
 template <class T, class I>
-struct store_call {
-  rank_store<T, I>* store;  // rank 0 needs none
-  pds::factor_structure<I> structure;
-  pds::factor_form form;
-  real_of<T> threshold;
-  bool scaled, variable_blocks;
-  bool sum_counts, single_pivots, print_percent;
-  int64_t leaves;
-  const I* tree;
+struct store_call : pds::factor_call<T, I> {
+  rank_store<T, I>* store = nullptr;  // rank 0 needs none
+  bool scaled = false;                // alike on all ranks, as are these two
+  bool variable_blocks = false;
+  int64_t leaves = 1;
+  const I* tree = nullptr;
   target_lists<I> targets;
-
-  const I* a_row_start;
-  pds::matrix_entries<T, I> entries;
-  pds::factor_values<T, I> values;
-  int64_t factor_index;  // from 1
-  pds::work_slices<T> work;
-  I* super_done;
+  const I* a_row_start = nullptr;
+  int64_t factor_index = 1;  // from 1
 
   // Read on rank 0 only
-  value_counts room = {};  // in its `values`
+  value_counts room;  // in its `values`
   int64_t stored_values = 0, sources = 0;
+
+  // Noted by the driver
+  bool sum_counts = false, single_pivots = false;
 };
 
 // All ranks call these together. Those that allocate agree first, and are false on all ranks if one has failed.

@@ -7,11 +7,8 @@
 //   levels     the factorization; each supernode is loaded when it is first touched
 //
 // Every group of allocations ends in an agreement, and the ranks leave only there.
-#include "cluster_solver/store/call.hpp"
-#include "orvo/cpds_factor.h"
+#include "cluster_solver/store/arguments.hpp"
 #include "services/budget.hpp"
-
-#pragma GCC diagnostic ignored "-Wunused-parameter"  // the reserved positions
 
 namespace orvo::cluster {
 namespace {
@@ -20,20 +17,20 @@ template <class T, class I>
 class store_driver {
  public:
   store_driver(const communicator& comm, const store_call<T, I>& call)
-      : comm_(comm), call_(call), threads_(team_for_quarters(thread_budget(), call.structure.n, comm.size())) {}
+      : comm_(comm), call_(call), threads_(team_for_quarters(thread_budget(), call.job.structure.n, comm.size())) {}
 
-  /// The status is no_memory also for a map or a storage that can't be used.
+  /// The status is status_no_memory also for a map or a storage that can't be used.
   pds::factor_result run() {
-    if (!make_map()) return {no_memory, {}};
+    if (!make_map()) return {status_no_memory, {}};
     const store_shape shape = shape_for(comm_, call_);
-    if (!fill_stores(shape) || comm_.agree(!provide_storage())) return {no_memory, {}};
+    if (!fill_stores(shape) || comm_.agree(!provide_storage())) return {status_no_memory, {}};
     send_values(comm_, shape, call_);
 
     int64_t level_comms[rank_pieces::most_levels];
     split_levels(comm_, map_.tree_ranks, map_.leaves, level_comms);
     pds::factor_result result = factor_by_levels(on_this_rank(level_comms), call_.sum_counts);
     free_levels(level_comms, map_.levels());
-    result.status = in_callers_rows(comm_, result.status, call_.structure.col_global_index);
+    result.status = in_callers_rows(comm_, result.status, call_.job.structure.col_global_index);
     return result;
   }
 
@@ -48,10 +45,9 @@ class store_driver {
     tree_ranks_ = work_buffer<I>(4 * leaves);
     if (comm_.agree(!panel_bounds_ || !tree_ranks_)) return false;
 
-    int32_t blocks_by_rows = 0;
+    int32_t blocks_by_rows = call_.job.entries.blocks_by_rows ? 1 : 0;
     if (is_root()) {
-      const pds::factor_structure<I>& f = call_.structure;
-      blocks_by_rows = call_.super_done[0] != 0 ? 1 : 0;
+      const pds::factor_structure<I>& f = call_.job.structure;
       pds::orvo_pds_new_pdist_calc(call_.tree, leaves, ranks, f.super_first_col, f.l_col_start, panel_bounds_.data(),
                                    tree_ranks_.data());
       if (threads_ >= quarters) pds::orvo_pds_pdist_update(ranks, levels, panel_bounds_.data());
@@ -59,9 +55,9 @@ class store_driver {
     comm_.bcast(&blocks_by_rows, 1);
     comm_.bcast(panel_bounds_.data(), 2 * ranks * levels);
     comm_.bcast(tree_ranks_.data(), 4 * leaves);
-    call_.entries.blocks_by_rows = blocks_by_rows != 0;
+    call_.job.entries.blocks_by_rows = blocks_by_rows != 0;
     map_ = {ranks, leaves, panel_bounds_.data(), tree_ranks_.data()};
-    return !comm_.agree(!is_sound(map_, comm_.rank(), call_.structure.num_supernodes));
+    return !comm_.agree(!is_sound(map_, comm_.rank(), call_.job.structure.num_supernodes));
   }
 
   /// A store that could be filled only in part is left empty.
@@ -81,12 +77,12 @@ class store_driver {
   }
 
   bool provide_storage() {
-    const bool has_u = call_.form.has_u();
-    pieces_ = rank_pieces::of(call_.structure, has_u, map_.panel_bounds, map_.levels(), comm_.rank());
-    const value_counts longest = buffer_length(map_, comm_.rank(), call_.structure, has_u);
+    const bool has_u = call_.job.form.has_u();
+    pieces_ = rank_pieces::of(call_.job.structure, has_u, map_.panel_bounds, map_.levels(), comm_.rank());
+    const value_counts longest = buffer_length(map_, comm_.rank(), call_.job.structure, has_u);
     l_buffer_ = work_buffer<T>(longest.l);
     u_buffer_ = work_buffer<T>(longest.u);
-    queue_space_ = work_buffer<I>(2 * call_.structure.num_supernodes);
+    queue_space_ = work_buffer<I>(2 * call_.job.structure.num_supernodes);
     if (!l_buffer_ || !u_buffer_ || !queue_space_) return false;
     return is_root() ? check_room() : provide_factor() && provide_work();
   }
@@ -96,7 +92,7 @@ class store_driver {
     const value_counts used = pieces_.size(), room = call_.room;
     if (used.l > room.l || used.u > room.u) return false;
     std::fill(call_.values.l_values + used.l, call_.values.l_values + room.l, T(0));
-    if (call_.form.has_u()) std::fill(call_.values.u_values + used.u, call_.values.u_values + room.u, T(0));
+    if (call_.job.form.has_u()) std::fill(call_.values.u_values + used.u, call_.values.u_values + room.u, T(0));
     return true;
   }
 
@@ -111,7 +107,7 @@ class store_driver {
       return kept != nullptr;
     };
     return provide(store.l_factors, pieces_.size().l, call_.values.l_values) &&
-           (!call_.form.has_u() || provide(store.u_factors, pieces_.size().u, call_.values.u_values));
+           (!call_.job.form.has_u() || provide(store.u_factors, pieces_.size().u, call_.values.u_values));
   }
 
   bool provide_work() {
@@ -121,13 +117,13 @@ class store_driver {
       if (!renew(store.thread_work, scalars)) return false;
       store.share_info->work_scalars = scalars;
     }
-    row_maps_ = work_buffer<int64_t>(threads_ * call_.structure.n);
-    rel_rows_ = work_buffer<int64_t>(threads_ * call_.structure.n);
-    super_done_ = work_buffer<I>(call_.structure.num_supernodes);
+    row_maps_ = work_buffer<int64_t>(threads_ * call_.job.structure.n);
+    rel_rows_ = work_buffer<int64_t>(threads_ * call_.job.structure.n);
+    super_done_ = work_buffer<I>(call_.job.structure.num_supernodes);
     call_.work.row_map = row_maps_.data();
     call_.work.rel_rows = rel_rows_.data();
     call_.work.values = store.thread_work;
-    call_.super_done = super_done_.data();
+    call_.job.super_done = super_done_.data();
     return row_maps_ && rel_rows_ && super_done_;
   }
 
@@ -135,20 +131,20 @@ class store_driver {
     row_origins rows;
     if (!is_root()) {
       const orvo_pds_share_info& info = *call_.store->share_info;
-      rows = row_origins::of(call_.structure, call_.tree, call_.leaves, info.leaf_row_start, info.leaf_row_count);
+      rows = row_origins::of(call_.job.structure, call_.tree, call_.leaves, info.leaf_row_start, info.leaf_row_count);
     }
     return {.comm = comm_,
             .map = map_,
             .level_comms = level_comms,
-            .factor = {pieces_, call_.structure, call_.values, rows},
-            .form = call_.form,
-            .threshold = call_.threshold,
-            .entries = call_.entries,
+            .factor = {pieces_, call_.job.structure, call_.values, rows},
+            .form = call_.job.form,
+            .threshold = call_.job.threshold,
+            .entries = call_.job.entries,
             .targets = call_.targets,
             .threads = threads_,
             .quartered_tree = call_.tree,
             .work = call_.work,
-            .super_done = call_.super_done,
+            .super_done = call_.job.super_done,
             .queue_space = queue_space_.data(),
             .l_buffer = l_buffer_.data(),
             .u_buffer = u_buffer_.data(),
@@ -167,89 +163,31 @@ class store_driver {
   work_buffer<I> super_done_;
 };
 
-/// `a_value_count` is null unless the blocks are variable.
 template <class T, class I>
-void orvo_pds_blkl_czovuvod(ORVO_PDS_RANKS_PARAMETERS(T, real_of<T>, I), ORVO_PDS_RANKS_VBSR_PARAMETERS) {
-  const communicator comm = communicator::from_number(*comm_number);
-  const bool is_root = comm.rank() == 0, has_u = *unsymmetric != 0, variable_blocks = a_value_count != nullptr;
-  const bool scaled = *factor_kind == 2 && *scaling_on > 0;
-  const int64_t area = int64_t{*block_size} * *block_size;
-  store_call<T, I> call{
-      .store = static_cast<rank_store<T, I>*>(store),
-      .structure = {.n = *n,
-                    .num_supernodes = *num_supernodes,
-                    .block_size = *block_size,
-                    .col_global_index = col_global_index,
-                    .super_first_col = super_first_col,
-                    .col_super = col_super,
-                    .super_rows_start = super_rows_start,
-                    .super_rows = super_rows,
-                    .l_col_start = l_col_start,
-                    .u_col_start = u_col_start,
-                    .super_has_updates = super_has_updates,
-                    .update_start = update_start,
-                    .update_super = update_super,
-                    .update_len = update_len,
-                    .col_value_start = col_value_start,
-                    .row_offset = row_offset,
-                    .col_scalar_start = col_scalar_start},
-      .form = pds::factor_form::from_switches(*unsymmetric, *factor_kind, *kernel_param2, *hermitian_sign),
-      .threshold = *fct_param1,
-      .scaled = scaled,
-      .variable_blocks = variable_blocks,
-      .sum_counts = *factor_kind == 2,
-      .single_pivots = *kernel_param2 != 0,
-      .print_percent = *print_percent != 0,
-      .leaves = *num_leaves,
-      .tree = tree,
-      .targets = {target_start, target_row, target_len},
-      .a_row_start = a_row_start,
-      .entries = {.a_values = a_values,
-                  .entry_col_start = entry_col_start,
-                  .entry_target = entry_target,
-                  .entry_value_pos = entry_value_pos,
-                  .u_entry_col_start = u_entry_col_start,
-                  .u_entry_target = u_entry_target,
-                  .scale = scaled ? scale : nullptr,
-                  .entry_scale_row = entry_scale_row,
-                  .entry_scale_col = entry_scale_col,
-                  .input_block_offset = input_block_offset},
-      .values = {l_values, has_u ? u_values : nullptr, col_factor_data, col_fct_data},
-      .factor_index = *factor_index,
-      .work = {thread_row_map, thread_rel_rows, *n, thread_work, *thread_work_blocks * area},
-      .super_done = super_done};
-  if (is_root) {
-    call.room = {variable_blocks ? *l_size : *l_size * area, has_u ? *u_size * area : 0};
-    call.stored_values = variable_blocks ? *a_value_count : (a_row_start[*n] - 1) * area;
-    call.sources = *update_count;
-  }
-
+void factor(void* store, const ranks_arguments<T, I>& a, const pds::vbsr_arrays& blocks, const int64_t* a_value_count) {
+  const communicator comm = communicator::from_number(*a.comm_number);
+  const store_call<T, I> call = store_call_from(store, a, blocks, a_value_count, comm.rank() == 0);
   const pds::factor_result result = store_driver<T, I>(comm, call).run();
-  *status = static_cast<I>(result.status < 0 ? no_memory : result.status);
-  *perturbed = static_cast<I>(result.counts.perturbed);
-  *positive = static_cast<I>(result.counts.positive);
-  *negative = static_cast<I>(result.counts.negative);
+  *a.error_out = static_cast<I>(result.status < 0 ? pds::status_no_memory : result.status);
+  // With any status: a singular matrix has perturbed pivots, and lack of memory has none.
+  *a.fct_count1_out = static_cast<I>(result.counts.perturbed);
+  *a.fct_count3_out = static_cast<I>(result.counts.positive);
+  *a.fct_count2_out = static_cast<I>(result.counts.negative);
 }
 
 }  // namespace
 }  // namespace orvo::cluster
 
-#define ARGUMENTS                                                                                                      \
-  store, a_row_start, entry_scale_col, a_values, reserved5, n, num_supernodes, l_size, reserved9, super_rows_start,    \
-      super_rows, l_col_start, l_values, thread_row_map, thread_rel_rows, thread_work_blocks, thread_work,             \
-      super_has_updates, update_start, col_super, super_first_col, col_factor_data, entry_col_start, entry_target,     \
-      entry_value_pos, col_global_index, reserved27, tree, num_leaves, print_percent, status, u_size, u_col_start,     \
-      u_values, u_entry_col_start, u_entry_target, col_fct_data, perturbed, fct_param1, scale, kernel_param2,          \
-      scaling_on, positive, negative, entry_scale_row, update_count, super_done, target_start, target_row, target_len, \
-      update_super, update_len, unsymmetric, factor_kind, hermitian_sign, factor_index, block_size, comm_number
+using namespace orvo::cluster;
 
+#define NAME(type, name) name,
 #define EXPORT_STORAGES(name, kind, T, R, I)                                                               \
   extern "C" void name##_##kind(ORVO_PDS_RANKS_PARAMETERS(T, R, I)) {                                      \
-    orvo::cluster::orvo_pds_blkl_czovuvod(ARGUMENTS, nullptr, nullptr, nullptr, nullptr, nullptr);         \
+    factor(store, ranks_arguments<T, I>{ORVO_PDS_RANKS_ARGUMENTS(NAME, T, R, I)}, {}, nullptr);            \
   }                                                                                                        \
   extern "C" void name##_vbsr_##kind(ORVO_PDS_RANKS_PARAMETERS(T, R, I), ORVO_PDS_RANKS_VBSR_PARAMETERS) { \
-    orvo::cluster::orvo_pds_blkl_czovuvod(ARGUMENTS, col_value_start, row_offset, input_block_offset,      \
-                                          col_scalar_start, a_value_count);                                \
+    factor(store, ranks_arguments<T, I>{ORVO_PDS_RANKS_ARGUMENTS(NAME, T, R, I)},                          \
+           {col_value_start, row_offset, input_block_offset, col_scalar_start}, a_value_count);            \
   }
 #define EXPORT(copy, R, C, I)                                    \
   EXPORT_STORAGES(orvo_pds_##copy##blkl_czovuvod, real, R, R, I) \

@@ -11,8 +11,8 @@ enum class arrives { once, every_call, by_factoring };
 /// be a stand-in where only the call's arrays are wanted.
 template <class T, class I, class Visit>
 void for_each_replica(const store_shape& shape, rank_store<T, I>& store, store_call<T, I>& call, Visit&& visit) {
-  pds::factor_structure<I>& f = call.structure;
-  pds::matrix_entries<T, I>& entries = call.entries;
+  pds::factor_structure<I>& f = call.job.structure;
+  pds::matrix_entries<T, I>& entries = call.job.entries;
   const int64_t columns = shape.n, supernodes = shape.num_supernodes;
   constexpr arrives once = arrives::once;
 
@@ -87,7 +87,7 @@ bool make_replicas(const store_shape& shape, store_call<T, I>& call) {
 
 template <class T, class I>
 store_shape shape_for(const communicator& comm, const store_call<T, I>& call) {
-  const pds::factor_structure<I>& f = call.structure;
+  const pds::factor_structure<I>& f = call.job.structure;
   store_shape shape = {};
   if (comm.rank() == 0) {
     shape = {.ranks = comm.size(),
@@ -101,8 +101,8 @@ store_shape shape_for(const communicator& comm, const store_call<T, I>& call) {
              .stored_values = call.stored_values,
              .sources = call.sources,
              .targets = call.targets.start[f.num_supernodes] - 1,
-             .has_u = call.form.has_u(),
-             .has_pivots = call.form.shape != pds::factor_shape::cholesky,
+             .has_u = call.job.form.has_u(),
+             .has_pivots = call.job.form.shape != pds::factor_shape::cholesky,
              .scaled = call.scaled,
              .variable_blocks = call.variable_blocks};
   }
@@ -115,7 +115,7 @@ template <class T, class I>
 bool send_replicas(const communicator& comm, const store_shape& shape, store_call<T, I>& call) {
   if (comm.agree(comm.rank() != 0 && !make_replicas(shape, call))) return false;
   broadcast(comm, shape, call, arrives::once);
-  comm.bcast(&call.threshold, 1);
+  comm.bcast(&call.job.threshold, 1);
   if (comm.rank() != 0) take_from_store(call);
   return true;
 }
@@ -130,12 +130,12 @@ void take_from_store(store_call<T, I>& call) {
   rank_store<T, I>& store = *call.store;
   for_each_replica(store.share_info->shape, store, call,
                    [](auto* kept, auto*& used, int64_t, arrives) { used = kept; });
-  call.structure.super_rows = store.super_rows;
-  call.structure.row_offset = call.variable_blocks ? store.vbsr->row_offset : nullptr;
-  call.entries.entry_target = store.entry_target;
-  call.entries.u_entry_target = store.u_entry_target;
-  call.entries.entry_value_pos = store.entry_value_pos;
-  call.entries.entry_scale_row = store.entry_scale_row;
+  call.job.structure.super_rows = store.super_rows;
+  call.job.structure.row_offset = call.variable_blocks ? store.vbsr->row_offset : nullptr;
+  call.job.entries.entry_target = store.entry_target;
+  call.job.entries.u_entry_target = store.u_entry_target;
+  call.job.entries.entry_value_pos = store.entry_value_pos;
+  call.job.entries.entry_scale_row = store.entry_scale_row;
   call.values.col_factor_data = store.col_factor_data;
   call.values.col_fct_data = store.col_fct_data;
 }

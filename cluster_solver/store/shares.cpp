@@ -26,7 +26,7 @@ class share {
   template <class Visit>
   void for_each_piece(const I* starts, Visit&& visit) const {
     for (int64_t level = 0; level < map_.levels(); ++level) {
-      const range columns = columns_in(call_.structure, map_.piece(rank_, level));
+      const range columns = columns_in(call_.job.structure, map_.piece(rank_, level));
       visit(range{starts[columns.first] - 1, starts[columns.last] - 1});
     }
   }
@@ -41,7 +41,7 @@ class share {
  private:
   range rows_in(range supernodes) const {
     if (supernodes.empty()) return {0, 0};
-    const int64_t* starts = call_.structure.super_rows_start;
+    const int64_t* starts = call_.job.structure.super_rows_start;
     return {starts[supernodes.first - 1] - 1, starts[supernodes.last - 1] - 1};
   }
 
@@ -53,7 +53,7 @@ class share {
 template <class T, class I>
 bool make_room(const share<T, I>& mine, store_call<T, I>& call) {
   rank_store<T, I>& store = *call.store;
-  const bool has_u = call.form.has_u();
+  const bool has_u = call.job.form.has_u();
   const int64_t of_l = mine.entries(store.entry_col_start);
   const int64_t of_u = has_u ? mine.entries(store.u_entry_col_start) : 0;
   const int64_t rows = mine.leaf_rows.size() + mine.top_rows.size();
@@ -71,7 +71,7 @@ void pass_share(const communicator& comm, int target, const share<T, I>& its, co
     comm.recv(next, some.size(), 0, tag::entries);
     next += some.size();
   };
-  const pds::matrix_entries<T, I>& all = call.entries;
+  const pds::matrix_entries<T, I>& all = call.job.entries;
   const auto pass_entries = [&](const I* starts, const int64_t* targets, int64_t*& next_target, int64_t before) {
     its.for_each_piece(starts, [&](range some) {
       const range of_both = some.moved_by(before);
@@ -81,12 +81,12 @@ void pass_share(const communicator& comm, int target, const share<T, I>& its, co
     });
   };
   pass_entries(all.entry_col_start, all.entry_target, into.entry_target, 0);
-  if (call.form.has_u())
+  if (call.job.form.has_u())
     pass_entries(all.u_entry_col_start, all.u_entry_target, into.u_entry_target,
-                 all.entry_col_start[call.structure.n] - 1);
+                 all.entry_col_start[call.job.structure.n] - 1);
   for (const range rows : {its.leaf_rows, its.top_rows}) {
-    pass(call.structure.super_rows, rows, into.super_rows);
-    if (call.variable_blocks) pass(call.structure.row_offset, rows, row_offset);
+    pass(call.job.structure.super_rows, rows, into.super_rows);
+    if (call.variable_blocks) pass(call.job.structure.row_offset, rows, row_offset);
   }
 }
 
@@ -103,7 +103,7 @@ void point_into_share(I* starts, const pds::factor_structure<I>& f, const rank_p
 
 template <class T, class I>
 void describe_share(const share<T, I>& mine, range leaves, store_call<T, I>& call) {
-  const pds::factor_structure<I>& f = call.structure;
+  const pds::factor_structure<I>& f = call.job.structure;
   orvo_pds_share_info& info = *call.store->share_info;
   info.leaf_row_start = mine.leaf_rows.first + 1;
   info.leaf_row_count = mine.leaf_rows.size();
@@ -112,7 +112,7 @@ void describe_share(const share<T, I>& mine, range leaves, store_call<T, I>& cal
   const int64_t* l_start = call.variable_blocks ? f.col_value_start : f.l_col_start;
   info.l_origin = l_start[columns.first];
   info.level0_l_values = l_start[columns.last] - info.l_origin;
-  if (!call.form.has_u()) return;
+  if (!call.job.form.has_u()) return;
   info.u_origin = f.u_col_start[columns.first];
   info.level0_u_values = f.u_col_start[columns.last] - info.u_origin;
 }
@@ -130,10 +130,10 @@ bool send_shares(const communicator& comm, const rank_map<I>& map, store_call<T,
 
   rank_store<T, I>& store = *call.store;
   pass_share(comm, comm.rank(), mine, call, store, call.variable_blocks ? store.vbsr->row_offset : nullptr);
-  const bool has_u = call.form.has_u();
-  const rank_pieces pieces = rank_pieces::of(call.structure, has_u, map.panel_bounds, map.levels(), comm.rank());
-  point_into_share(store.entry_col_start, call.structure, pieces);
-  if (has_u) point_into_share(store.u_entry_col_start, call.structure, pieces);
+  const bool has_u = call.job.form.has_u();
+  const rank_pieces pieces = rank_pieces::of(call.job.structure, has_u, map.panel_bounds, map.levels(), comm.rank());
+  point_into_share(store.entry_col_start, call.job.structure, pieces);
+  if (has_u) point_into_share(store.u_entry_col_start, call.job.structure, pieces);
   describe_share(mine, pieces.pieces[0], call);
   return true;
 }

@@ -66,7 +66,7 @@ template <class I>
 int32_t orvo_cpds_symfct_omp(structure<I>& s) {
   std::fill_n(s.symb_work, int64_t{s.n} + 1, 0);
   lay_out_factor(s);
-  if (orvo_cpds_f_alloc_data(s, allocation::row_lists) != 0) return no_memory;
+  if (orvo_cpds_f_alloc_data(s, allocation::row_lists) != 0) return status_no_memory;
   fill_row_lists(s);
   s.symb_flag_a = s.symb_flag_b = 1;
   s.symb_clear = 0;

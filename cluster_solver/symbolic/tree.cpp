@@ -38,7 +38,7 @@ int32_t orvo_cpds_parent_omp(structure<I>& s) {
 template <class I>
 int32_t orvo_cpds_nnz_count_omp(structure<I>& s) {
   const pds::row_counter<I> counter(s.n, std::max<int64_t>(s.num_threads, 1));
-  if (!counter) return no_memory;
+  if (!counter) return status_no_memory;
   std::fill_n(s.colcnt, s.n, 0);
   const pds::permuted_pattern<I, 0> graph{s.n, s.offd_ptr_local, s.offd_col_local, s.perm, s.iperm, s.parent};
   counter.count(graph, nullptr, s.colcnt, [](int64_t) { return true; });

@@ -29,7 +29,7 @@ int32_t orvo_cpds_for_parallel_fct_omp(structure<I>& s) {
   lengths_to_starts(s.upd_in_ptr, s.nsuper);
   s.upd_out_size = s.upd_out_ptr[s.nsuper] - 1;
   s.upd_in_size = s.upd_in_ptr[s.nsuper];
-  if (orvo_cpds_f_alloc_data(s, allocation::update_lists) != 0) return no_memory;
+  if (orvo_cpds_f_alloc_data(s, allocation::update_lists) != 0) return status_no_memory;
 
   share_loop(s.num_threads, sources, [&](int64_t source) {
     int64_t next = s.upd_out_ptr[source - 1] - 1;

@@ -62,7 +62,7 @@ void for_each_entry(const structure<I>& s, range mine, ToL&& to_l, ToU&& to_u) {
 template <class I>
 int32_t orvo_cpds_matrix2factor_nonsym_omp(structure<I>& s) {
   const work_buffer<I> l_next(s.n), u_next(s.n);
-  if (!l_next || !u_next) return no_memory;
+  if (!l_next || !u_next) return status_no_memory;
   std::fill_n(s.l_map_ptr, int64_t{s.n} + 1, 0);
   std::fill_n(s.u_map_ptr, int64_t{s.n} + 1, 0);
   run_team(s.num_threads, [&](int64_t t, int64_t team) {

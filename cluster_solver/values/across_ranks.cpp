@@ -93,10 +93,10 @@ template <class T, class I>
 int32_t orvo_cpds_copy_a2l_value(structure<I>& s) {
   const communicator comm(s.comm);
   take_thread_budget(s);
-  if (!row_traffic<T, I>(s, comm, complete_rows<T>(s, comm, s.num_threads)).run()) return no_memory;
+  if (!row_traffic<T, I>(s, comm, complete_rows<T>(s, comm, s.num_threads)).run()) return status_no_memory;
 
   const rank_pieces mine = rank_pieces::of(structure_of(s), s.full_rows, s.panel_bounds, s.num_levels, comm.rank(), 0);
-  if (comm.agree(!allocate_factor<T>(s, comm.rank(), mine))) return no_memory;
+  if (comm.agree(!allocate_factor<T>(s, comm.rank(), mine))) return status_no_memory;
   place_values<T>(s, mine, s.num_threads);
   return 0;
 }

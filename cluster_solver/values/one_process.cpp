@@ -15,7 +15,7 @@ int32_t orvo_cpds_copy_a2l_value_omp(structure<I>& s) {
   });
 
   const rank_pieces all = rank_pieces::whole(structure_of(s), s.full_rows);
-  if (!allocate_factor<T>(s, 0, all)) return no_memory;
+  if (!allocate_factor<T>(s, 0, all)) return status_no_memory;
   place_values<T>(s, all, threads);
   return 0;
 }

@@ -43,7 +43,7 @@ bool allocate(structure<I>& s, allocation phase, int64_t value_bytes) {
 
 template <class I>
 int32_t orvo_cpds_f_alloc_data(structure<I>& s, allocation phase, int64_t value_bytes) {
-  return allocate(s, phase, value_bytes) ? 0 : no_memory;
+  return allocate(s, phase, value_bytes) ? 0 : status_no_memory;
 }
 
 template <class I>

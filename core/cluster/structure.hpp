@@ -10,6 +10,7 @@
 #include <cstdint>
 
 #include "core/cluster/mpi_table.hpp"
+#include "core/direct_solver/status.hpp"
 #include "core/serv/work_buffer.hpp"
 
 template <class I>
@@ -162,8 +163,7 @@ namespace orvo::cluster {
 template <class I>
 using structure = orvo_cpds_solver_struct<I>;
 
-/// The status of every step that could not get its memory
-inline constexpr int32_t no_memory = -2;
+using pds::status_no_memory;
 
 /// The arrays that a step asks the core for, once it has stored their sizes
 enum class allocation : int32_t {
@@ -174,7 +174,7 @@ enum class allocation : int32_t {
   panel_buffers = -1019  // panel_buf_len: panel_lbuf, and with full_rows panel_ubuf
 };
 
-/// Releases what it replaces. Returns 0 or no_memory.
+/// Releases what it replaces. Returns 0 or status_no_memory.
 template <class I>
 ORVO_CORE_API int32_t orvo_cpds_f_alloc_data(structure<I>& s, allocation phase, int64_t value_bytes = 0);
 

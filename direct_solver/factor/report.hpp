@@ -6,16 +6,13 @@
 #include <utility>
 
 #include "core/direct_solver/kernels/kernels.hpp"
+#include "core/direct_solver/status.hpp"
 #include "core/direct_solver/vectors.hpp"
 #include "core/serv/progress.hpp"
 #include "direct_solver/sync.hpp"
 #include "services/team_status.hpp"
 
 namespace orvo::pds {
-
-/// A status is 0, one of these, or the caller's number of the column where Cholesky failed.
-inline constexpr int64_t status_failed = -1;  // an unusable pivot, or a stop
-inline constexpr int64_t status_no_memory = -2;
 
 using factor_status = team_status<int64_t>;
 

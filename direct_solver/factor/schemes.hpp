@@ -20,7 +20,7 @@ struct factor_result {
   pivot_counts counts;
 };
 
-enum class schur_use { none, complement_only, complement_and_factor };
+enum class schur_use { none = 0, complement_only = 1, complement_and_factor = 2 };
 
 template <class T, class I>
 struct queue_options {

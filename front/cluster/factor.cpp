@@ -1,7 +1,8 @@
 // The factorization on both roads: the storage and the work space, the call of the layer's driver, and what its status
 // means.
-#include "cluster_solver/rank_factor.hpp"
+#include "cluster_solver/store/arguments.hpp"
 #include "core/cluster/targets.hpp"
+#include "core/direct_solver/solve/form.hpp"
 #include "front/cluster/layer_calls.hpp"
 #include "front/cluster/store_road.hpp"
 #include "front/cluster/structure_road.hpp"
@@ -34,9 +35,8 @@ void run_reporting(const job& agreed, Driver&& driver) {
 }
 
 /// Perturbed, positive and negative pivots: the drivers leave their totals on rank 0, or each rank its own.
-template <class I>
-void record_counts(const communicator& comm, const I (&counts)[3], orvo_solver_statistics& statistics) {
-  int64_t totals[] = {counts[0], counts[1], counts[2]};
+void record_counts(const communicator& comm, const pds::pivot_counts& counts, orvo_solver_statistics& statistics) {
+  int64_t totals[] = {counts.perturbed, counts.positive, counts.negative};
   comm.allreduce(totals, totals, std::ssize(totals));
   statistics.perturbed_pivots = totals[0];
   statistics.positive_pivots = totals[1];
@@ -68,72 +68,51 @@ void store_road<T, I>::prepare_factor() {
   }
 
   const int64_t threads = job_.options.threads;
-  const value_counts own =
-      rank_pieces::of(f, plan.unsymmetric, panel_bounds.data(), pds::level_count(leaves), 0).size();
-  const int64_t area = block_size * block_size;
-  l_size_ = plan.variable_blocks ? own.l : own.l / area;
-  u_size_ = own.u / area;
-  solver::reserve(l_values, own.l);
-  solver::reserve(u_values, own.u);
+  own_values_ = rank_pieces::of(f, plan.unsymmetric, panel_bounds.data(), pds::level_count(leaves), 0).size();
+  solver::reserve(l_values, own_values_.l);
+  solver::reserve(u_values, own_values_.u);
   solver::reserve(col_factor_data, plan.scalar_rows);
   solver::reserve(col_fct_data, plan.unsymmetric ? plan.scalar_rows : 0);
   solver::reserve(row_maps_, threads * plan.n);
   solver::reserve(rel_rows_, threads * plan.n);
-  solver::reserve(work_, threads * work_blocks * area);
+  solver::reserve(work_, threads * work_blocks * block_size * block_size);
   solver::reserve(super_done_, std::max<int64_t>(plan.num_supernodes, 2));
 }
 
 template <class T, class I>
-I store_road<T, I>::run_driver(real_of<T> threshold, I factor_index, I (&counts)[3]) {
-  const bool is_root = job_.is_root();
-  I scaling_on = scales.scale.empty() ? 0 : 1;
-  job_.comm.bcast(&scaling_on, 1);
+pds::factor_result store_road<T, I>::run_driver(real_of<T> threshold, int64_t factor_index) {
+  const pds::factor_form form = pds::form_of_matrix_type(job_.mtype, job_.has_u(), job_.options.single_pivots);
+  I scaled = scales.scale.empty() ? 0 : 1;
+  job_.comm.bcast(&scaled, 1);
 
-  const bool definite = job_.shape.kind == ORVO_SOLVER_POSITIVE_DEFINITE;
-  const bool hermitian = is_complex<T> && !job_.has_u() && job_.shape.kind != ORVO_SOLVER_SYMMETRIC;
-  const I unsymmetric = job_.has_u() ? 1 : 0, factor_kind = definite ? 0 : 2, hermitian_sign = hermitian ? -1 : 1;
-  const I pivot_mode = job_.options.single_pivots ? 1 : 0, print_percent = job_.options.print_progress;
-  const I n = static_cast<I>(sizes.n), num_supernodes = static_cast<I>(sizes.num_supernodes);
-  const I block_size = static_cast<I>(sizes.block_size), work_blocks = static_cast<I>(sizes.work_blocks);
-  const I num_leaves = static_cast<I>(leaves);
-  const int32_t number = job_.comm.number();
-
-  // The other ranks' arrays are all empty.
-  const solver::analysis<I>& a = plan;
-  const int64_t update_count = std::ssize(a.update_super);
-  const I *a_row_start = nullptr, *a_columns = nullptr;
-  const T* a_values = nullptr;
-  int64_t a_value_count = 0;
-  if (is_root) {
-    const bool in_merged_blocks = a.variable_blocks && !a.unsymmetric;
-    a_row_start = (a.variable_blocks ? matrix->merged->rows : matrix->rows).start.data();
-    a_columns = matrix->rows.index.data();
-    a_values = matrix->factor_input();
-    a_value_count = std::ssize(in_merged_blocks ? matrix->block_values : matrix->values);
-    super_done_[0] = matrix->blocks_by_rows ? 1 : 0;  // the driver reads this before it clears the flags
-    super_done_[1] = 0;
+  store_call<T, I> call;
+  if (job_.is_root()) {
+    call.job = solver::job_of(*matrix, plan, scales, form, threshold);
+    call.job.super_done = super_done_.data();
+    call.values = {l_values.data(), u_values.data(), col_factor_data.data(), col_fct_data.data()};
+    call.work = {row_maps_.data(), rel_rows_.data(), plan.n, work_.data()};
+    call.tree = plan.snode_range.data();
+    call.targets = {target_start_.data(), target_row_.data(), target_len_.data()};
+    call.a_row_start = (plan.variable_blocks ? matrix->merged->rows : matrix->rows).start.data();
+    call.room = own_values_;
+    call.stored_values = std::ssize(matrix->block_values.empty() ? matrix->values : matrix->block_values);
+    call.sources = std::ssize(plan.update_super);
+  } else {
+    call.store = &store;
+    call.job.structure.n = sizes.n;
+    call.job.structure.num_supernodes = sizes.num_supernodes;
+    call.job.structure.block_size = sizes.block_size;
+    call.job.form = form;
+    call.job.threshold = threshold;
   }
-
-  I status = 0;
-  const auto run = [&](auto driver, auto... variable_blocks) {
-    driver(&store, a_row_start, a_columns, a_values, nullptr, &n, &num_supernodes, &l_size_, nullptr,
-           a.super_rows_start.data(), a.super_rows.data(), a.l_col_start.data(), l_values.data(), row_maps_.data(),
-           rel_rows_.data(), &work_blocks, work_.data(), a.super_has_updates.data(), a.update_start.data(),
-           a.col_super.data(), a.super_first_col.data(), col_factor_data.data(), a.entry_col_start.data(),
-           a.entry_target.data(), a.entry_value_pos.data(), a.col_global_index.data(), nullptr, a.snode_range.data(),
-           &num_leaves, &print_percent, &status, &u_size_, a.u_col_start.data(), u_values.data(),
-           a.u_entry_col_start.data(), a.u_entry_target.data(), col_fct_data.data(), &counts[0], &threshold,
-           scales.scale.data(), &pivot_mode, &scaling_on, &counts[1], &counts[2], a.entry_scale_row.data(),
-           &update_count, super_done_.data(), target_start_.data(), target_row_.data(), target_len_.data(),
-           a.update_super.data(), a.update_len.data(), &unsymmetric, &factor_kind, &hermitian_sign, &factor_index,
-           &block_size, &number, variable_blocks...);
-  };
-  if (sizes.variable_blocks)
-    run(layer_calls<T, I>::factor_with_store_vbsr, a.col_value_start.data(), a.row_offset.data(),
-        a.input_block_offset.data(), a.col_scalar_start.data(), &a_value_count);
-  else
-    run(layer_calls<T, I>::factor_with_store);
-  return status;
+  call.scaled = scaled != 0;
+  call.variable_blocks = sizes.variable_blocks != 0;
+  call.leaves = leaves;
+  call.factor_index = factor_index;
+  call.work.scalars = sizes.work_blocks * sizes.block_size * sizes.block_size;
+  call.print_percent = job_.options.print_progress != 0;
+  using layer = layer_calls<T, I>;
+  return call_on_ranks(layer::factor_with_store, layer::factor_with_store_vbsr, call, job_.comm.number());
 }
 
 template <class T, class I>
@@ -149,9 +128,10 @@ void store_road<T, I>::factor(const T* values) {
   });
   comm.bcast_record(sizes);
 
-  I status, counts[3];
-  run_reporting(job_, [&] { status = run_driver(threshold, 1, counts); });
-  record_counts(comm, counts, whole);
+  pds::factor_result result;
+  run_reporting(job_, [&] { result = run_driver(threshold, 1); });
+  record_counts(comm, result.counts, whole);
+  const int64_t status = result.status;
   if (status > 0) {
     // Of merged rows, the first one of the block
     if (job_.is_root())
@@ -203,16 +183,17 @@ void structure_road<T, I>::factor(const T* values) {
     orvo_serv_free(std::exchange(record.panel_lbuf, nullptr));
     orvo_serv_free(std::exchange(record.panel_ubuf, nullptr));
   });
-  require(status != no_memory, ORVO_SOLVER_NO_MEMORY);
-  record_counts(job_.comm, record.fct_counts, whole);
+  require(status != status_no_memory, ORVO_SOLVER_NO_MEMORY);
+  const I(&counts)[3] = record.fct_counts;
+  record_counts(job_.comm, {counts[0], counts[1], counts[2]}, whole);
   if (status > 0) whole.failed_row = status - 1;
   require(status <= 0, ORVO_SOLVER_NOT_POSITIVE_DEFINITE);
   require(status == 0, ORVO_SOLVER_SINGULAR);
 }
 
-#define INSTANTIATE(T, I)                                          \
-  template I store_road<T, I>::run_driver(real_of<T>, I, I(&)[3]); \
-  template void store_road<T, I>::factor(const T*);                \
+#define INSTANTIATE(T, I)                                                        \
+  template pds::factor_result store_road<T, I>::run_driver(real_of<T>, int64_t); \
+  template void store_road<T, I>::factor(const T*);                              \
   template void structure_road<T, I>::factor(const T*);
 ORVO_PDS_FOR_EACH_TYPE(INSTANTIATE)
 

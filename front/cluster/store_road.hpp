@@ -4,8 +4,10 @@
 
 #include <optional>
 
+#include "cluster_solver/rank_factor.hpp"
 #include "core/cluster/rank_store.hpp"
 #include "core/serv/work_buffer.hpp"
+#include "direct_solver/factor/schemes.hpp"
 #include "front/cluster/road.hpp"
 #include "front/cluster/solve_memory.hpp"
 #include "front/solver/analysis/analysis.hpp"
@@ -23,8 +25,8 @@ class store_road final : public road<T> {
   void factor(const T* values) override;
   void solve(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options) override;
 
-  /// The layer's driver alone, on the values that factor() has taken. Returns its status and its counts.
-  I run_driver(real_of<T> threshold, I factor_index, I (&counts)[3]);
+  /// The layer's driver alone, on the values that factor() has taken
+  pds::factor_result run_driver(real_of<T> threshold, int64_t factor_index);
 
   int64_t leaves;  // of the tree
   solver::panel_limits panels;
@@ -60,7 +62,7 @@ class store_road final : public road<T> {
   const job& job_;
 
   // Rank 0's further arguments of the factorization
-  int64_t l_size_ = 0, u_size_ = 0;
+  value_counts own_values_;
   array<int64_t> target_start_;
   array<I> target_row_, target_len_;
   work_buffer<int64_t> row_maps_, rel_rows_;

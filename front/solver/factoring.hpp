@@ -7,6 +7,7 @@
 
 #include "core/serv/progress.hpp"
 #include "core/serv/work_buffer.hpp"
+#include "direct_solver/factor/schemes.hpp"
 #include "front/solver/analysis/analysis.hpp"
 
 namespace orvo::solver {
@@ -53,6 +54,28 @@ template <class I>
 int64_t work_blocks(const analysis<I>& plan) {
   const int64_t size = scheme_block_size(plan);
   return ceil_div(pds::work_area_size(plan.tallest_panel, plan.widest_panel), size * size);
+}
+
+/// The analysed matrix, with its present values and scales, as the layer takes it
+template <class T, class I>
+pds::factor_job<T, I> job_of(const checked_matrix<T, I>& matrix, const analysis<I>& plan, const scaling<T>& scales,
+                             pds::factor_form form, real_of<T> threshold) {
+  pds::factor_job<T, I> job{.structure = plan.structure(),
+                            .form = form,
+                            .threshold = threshold,
+                            .entries = {.a_values = matrix.factor_input(),
+                                        .entry_col_start = plan.entry_col_start.data(),
+                                        .entry_target = plan.entry_target.data(),
+                                        .entry_value_pos = plan.entry_value_pos.data(),
+                                        .u_entry_col_start = plan.u_entry_col_start.data(),
+                                        .u_entry_target = plan.u_entry_target.data(),
+                                        .scale = scales.scale.empty() ? nullptr : scales.scale.data(),
+                                        .entry_scale_row = plan.entry_scale_row.data(),
+                                        .entry_scale_col = matrix.rows.index.data(),
+                                        .blocks_by_rows = matrix.blocks_by_rows,
+                                        .input_block_offset = plan.input_block_offset.data()}};
+  job.structure.block_size = scheme_block_size(plan);
+  return job;
 }
 
 }  // namespace orvo::solver

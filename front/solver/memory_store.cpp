@@ -21,29 +21,6 @@ int64_t factoring_threads(const problem<T, I>& p) {
   return deserved_threads(p.options.threads, p.plan.factor_flops, flops_a_thread);
 }
 
-/// The scalar arguments of the schemes, in the width of the indices
-template <class T, class I>
-struct scheme_switches : pds::form_switches<I> {
-  I threads, n, num_supernodes, block_size, thread_work_blocks, num_subtrees, print_percent;
-  I scaling_on, schur_mode = 0, schur_size = 0, collect_diag;
-
-  explicit scheme_switches(const problem<T, I>& p) : pds::form_switches<I>(p.form()) {
-    threads = static_cast<I>(factoring_threads(p));
-    n = static_cast<I>(p.plan.n);
-    num_supernodes = static_cast<I>(p.plan.num_supernodes);
-    block_size = static_cast<I>(scheme_block_size(p.plan));
-    thread_work_blocks = static_cast<I>(work_blocks(p.plan));
-    num_subtrees = static_cast<I>(p.plan.dist_threads);
-    print_percent = p.options.print_progress;
-    scaling_on = p.scaled() ? 1 : 0;
-    collect_diag = p.options.keep_diagonals ? 1 : 0;
-    if (p.has_schur()) {
-      schur_mode = p.options.last_use == ORVO_SOLVER_SCHUR_AND_FACTOR ? 2 : 1;
-      schur_size = static_cast<I>(p.plan.last_count);
-    }
-  }
-};
-
 }  // namespace
 
 template <class T, class I>
@@ -80,95 +57,39 @@ void memory_store<T, I>::allocate() {
 template <class T, class I>
 factor_outcome memory_store<T, I>::factor(real_of<T> threshold) {
   if (!allocated_) allocate();
-  const analysis<I>& a = problem_.plan;
-  const scheme_switches<T, I> k(problem_);
-  super_done_[0] = problem_.matrix.blocks_by_rows ? 1 : 0;  // the schemes read this before they clear the flags
-  I status = 0;
-  I perturbed = 0, positive = 0, negative = 0;
-
-  // The two schemes' arguments have the same names.
-  const auto set_common = [&](auto& to) {
-    to.n = &k.n;
-    to.num_supernodes = &k.num_supernodes;
-    to.block_size = &k.block_size;
-    to.total_work = &a.total_work;
-    to.print_percent = &k.print_percent;
-
-    to.col_global_index = a.col_global_index.data();
-    to.col_super = a.col_super.data();
-    to.super_first_col = a.super_first_col.data();
-    to.super_rows_start = a.super_rows_start.data();
-    to.super_rows = a.super_rows.data();
-    to.l_col_start = a.l_col_start.data();
-    to.u_col_start = a.u_col_start.data();
-    to.super_has_updates = a.super_has_updates.data();
-    to.update_start = a.update_start.data();
-    to.update_super = a.update_super.data();
-    to.update_len = a.update_len.data();
-
-    to.a_values = problem_.matrix.factor_input();
-    to.entry_col_start = a.entry_col_start.data();
-    to.entry_target = a.entry_target.data();
-    to.entry_value_pos = a.entry_value_pos.data();
-    to.u_entry_col_start = a.u_entry_col_start.data();
-    to.u_entry_target = a.u_entry_target.data();
-    to.scaling_on = &k.scaling_on;
-    to.scale = problem_.scales.scale.data();
-    to.entry_scale_row = a.entry_scale_row.data();
-    to.entry_scale_col = problem_.matrix.rows.index.data();
-
-    to.unsymmetric = &k.unsymmetric;
-    to.factor_kind = &k.factor_kind;
-    to.kernel_param2 = &k.pivot_mode;
-    to.hermitian_sign = &k.hermitian_sign;
-    to.fct_param1 = &threshold;
-
-    to.l_values = l_values_.data();
-    to.u_values = u_values_.data();
-    to.col_factor_data = col_factor_data_.data();
-    to.col_fct_data = col_fct_data_.data();
-    to.error_out = &status;
-    to.fct_count1_out = &perturbed;
-    to.fct_count3_out = &positive;
-    to.fct_count2_out = &negative;
-
-    to.thread_row_map = row_maps_.data();
-    to.thread_rel_rows = rel_rows_.data();
-    to.thread_work_blocks = &k.thread_work_blocks;
-    to.thread_work = work_.data();
-    to.super_done = super_done_.data();
-  };
-  const auto run = [&](auto fixed, auto variable, const auto& arguments) {
-    if (!a.variable_blocks) return call_scheme(fixed, arguments);
-    call_scheme(variable, arguments, a.col_value_start.data(), a.row_offset.data(), a.input_block_offset.data(),
-                a.col_scalar_start.data());
-  };
+  const analysis<I>& plan = problem_.plan;
+  const int64_t block_size = scheme_block_size(plan);
+  pds::factor_call<T, I> call;
+  call.job = job_of(problem_.matrix, plan, problem_.scales, problem_.form(), threshold);
+  call.job.super_done = super_done_.data();
+  call.values = layout().values;
+  call.work = {row_maps_.data(), rel_rows_.data(), plan.n, work_.data(), work_blocks(plan) * block_size * block_size};
+  call.total_work = plan.total_work;
+  call.print_percent = problem_.options.print_progress != 0;
 
   using layer = layer_calls<T, I>;
+  pds::factor_result result;
   if (problem_.options.scheme == ORVO_SOLVER_TREE_LEVELS) {
-    pds::tree_arguments<T, I> arguments;
-    set_common(arguments);
-    arguments.subtree_bounds = a.snode_range.data();
-    arguments.num_subtrees = &k.num_subtrees;
-    arguments.super_parent = a.super_parent.data();
-    arguments.ready_queue = ready_queue_.data();
-    run(layer::tree_levels, layer::tree_levels_vbsr, arguments);
+    const pds::tree_options<I> options{plan.snode_range.data(), plan.dist_threads, plan.super_parent.data(),
+                                       ready_queue_.data()};
+    result = pds::call_tree(layer::tree_levels, layer::tree_levels_vbsr, call, options);
   } else {
-    pds::queue_arguments<T, I> arguments;
-    set_common(arguments);
-    arguments.num_threads = &k.threads;
-    arguments.super_order = a.super_order.data();
-    arguments.schur_mode = &k.schur_mode;
-    arguments.schur_size = &k.schur_size;
-    arguments.schur_out = schur_.data();
-    arguments.collect_diag = &k.collect_diag;
-    arguments.diag_out = matrix_diagonal_.data();
-    arguments.factor_diag_out = factor_diagonal_.data();
-    run(layer::queue, layer::queue_vbsr, arguments);
+    pds::queue_options<T, I> options;
+    options.threads = factoring_threads(problem_);
+    options.super_order = plan.super_order.data();
+    if (problem_.has_schur()) {
+      const bool factors_it = problem_.options.last_use == ORVO_SOLVER_SCHUR_AND_FACTOR;
+      options.schur_mode = factors_it ? pds::schur_use::complement_and_factor : pds::schur_use::complement_only;
+      options.schur = {schur_.data(), plan.last_count, plan.n - plan.last_count + 1};
+    }
+    if (problem_.options.keep_diagonals) {
+      options.diag_out = matrix_diagonal_.data();
+      options.factor_diag_out = factor_diagonal_.data();
+    }
+    result = pds::call_queue(layer::queue, layer::queue_vbsr, call, options);
   }
-  constexpr I no_memory = -2;
-  require(status != no_memory, ORVO_SOLVER_NO_MEMORY);
-  return {status, {perturbed, positive, negative}};
+  require(result.status != pds::status_no_memory, ORVO_SOLVER_NO_MEMORY);
+  return {result.status, result.counts};
 }
 
 template <class T, class I>

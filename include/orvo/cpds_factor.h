@@ -10,22 +10,26 @@
 
 #include "orvo/pds_factor.h"
 
-// T: values, R: their real type, I: indices
-#define ORVO_PDS_RANKS_PARAMETERS(T, R, I)                                                                             \
-  void *store, const I *a_row_start, const I *entry_scale_col, const T *a_values, const void *reserved5, const I *n,   \
-      const I *num_supernodes, const int64_t *l_size, const void *reserved9, const int64_t *super_rows_start,          \
-      const I *super_rows, const int64_t *l_col_start, T *l_values, int64_t *thread_row_map, int64_t *thread_rel_rows, \
-      const I *thread_work_blocks, T *thread_work, const I *super_has_updates, const int64_t *update_start,            \
-      const I *col_super, const I *super_first_col, I *col_factor_data, const I *entry_col_start,                      \
-      const int64_t *entry_target, const I *entry_value_pos, const I *col_global_index, const void *reserved27,        \
-      const I *tree, const I *num_leaves, const I *print_percent, I *status, const int64_t *u_size,                    \
-      const int64_t *u_col_start, T *u_values, const I *u_entry_col_start, const int64_t *u_entry_target,              \
-      I *col_fct_data, I *perturbed, const R *fct_param1, const R *scale, const I *kernel_param2, const I *scaling_on, \
-      I *positive, I *negative, const I *entry_scale_row, const int64_t *update_count, I *super_done,                  \
-      const int64_t *target_start, const I *target_row, const I *target_len, const I *update_super,                    \
-      const I *update_len, const I *unsymmetric, const I *factor_kind, const I *hermitian_sign, const I *factor_index, \
-      const I *block_size, const int32_t *comm_number
+// All arguments but the first, the store, as X(type, name). T: values, R: their real type, I: indices
+// clang-format off
+#define ORVO_PDS_RANKS_ARGUMENTS(X, T, R, I)                                                                          \
+  X(const I*, a_row_start) X(const I*, entry_scale_col) X(const T*, a_values) X(const void*, reserved5)               \
+  X(const I*, n) X(const I*, num_supernodes) X(const int64_t*, l_size) X(const void*, reserved9)                      \
+  X(const int64_t*, super_rows_start) X(const I*, super_rows) X(const int64_t*, l_col_start) X(T*, l_values)          \
+  X(int64_t*, thread_row_map) X(int64_t*, thread_rel_rows) X(const I*, thread_work_blocks) X(T*, thread_work)         \
+  X(const I*, super_has_updates) X(const int64_t*, update_start) X(const I*, col_super) X(const I*, super_first_col)  \
+  X(I*, col_factor_data) X(const I*, entry_col_start) X(const int64_t*, entry_target) X(const I*, entry_value_pos)    \
+  X(const I*, col_global_index) X(const void*, reserved27) X(const I*, tree) X(const I*, num_leaves)                  \
+  X(const I*, print_percent) X(I*, error_out) X(const int64_t*, u_size) X(const int64_t*, u_col_start)                \
+  X(T*, u_values) X(const I*, u_entry_col_start) X(const int64_t*, u_entry_target) X(I*, col_fct_data)                \
+  X(I*, fct_count1_out) X(const R*, fct_param1) X(const R*, scale) X(const I*, kernel_param2) X(const I*, scaling_on) \
+  X(I*, fct_count3_out) X(I*, fct_count2_out) X(const I*, entry_scale_row) X(const int64_t*, update_count)            \
+  X(I*, super_done) X(const int64_t*, target_start) X(const I*, target_row) X(const I*, target_len)                   \
+  X(const I*, update_super) X(const I*, update_len) X(const I*, unsymmetric) X(const I*, factor_kind)                 \
+  X(const I*, hermitian_sign) X(const I*, factor_index) X(const I*, block_size) X(const int32_t*, comm_number)
+// clang-format on
 
+#define ORVO_PDS_RANKS_PARAMETERS(T, R, I) void* store ORVO_PDS_RANKS_ARGUMENTS(ORVO_PDS_PARAMETER, T, R, I)
 #define ORVO_PDS_RANKS_VBSR_PARAMETERS ORVO_PDS_VBSR_PARAMETERS, const int64_t* a_value_count
 
 ORVO_BEGIN_DECLS
@@ -56,12 +60,10 @@ ORVO_PDS_FOR_EACH_COPY(ORVO_CPDS_DECLARE_FACTOR)
  *   target_start      from 1: where each panel's list starts in target_row and target_len. For each panel that it
  *                     updates, ascending, they hold one of that one's columns, and how many last rows reach it.
  *   super_done        at least two entries
- *   kernel_param2     the pivot mode: 0 Bunch-Kaufman, 1 single pivots
- *   fct_param1        the threshold: smaller pivots are raised to it, and counted in `perturbed`
  *   comm_number       MPI_Comm_c2f of the communicator
  *
- * status: 0; col_global_index of the column where Cholesky failed; -2 for all else: an unusable pivot, a stop, no
- * memory, too little room, or a tree table that doesn't hold every panel once.
+ * error_out: 0; col_global_index of the column where Cholesky failed; -2 for all else: an unusable pivot, which counts
+ * as a perturbed one, a stop, no memory, too little room, or a tree table that doesn't hold every panel once.
  *
  * In the vbsr forms l_size counts values, and a_value_count is the length of a_values. Without U their entries are
  * always blocks, so block_size must be above 1. */

@@ -196,7 +196,7 @@ TEST(ordering, fails_on_all_ranks_without_memory) {
   on_ranks({-1, 4}, [](const communicator& comm) {
     ordered_graph<int32_t> result(comm, grid(11), 2, false);
     int32_t status = 0;
-    const auto check = [&](bool failed) { EXPECT_EQ(status, failed ? no_memory : 0); };
+    const auto check = [&](bool failed) { EXPECT_EQ(status, failed ? status_no_memory : 0); };
     with_failing_allocations_on(
         comm, comm.size() - 1, {40, 67}, [&] { status = result.order(); }, check);
   });

@@ -172,7 +172,7 @@ TEST_F(ClusterSolve, FailuresReachAllRanksAndLeaveB) {
       int64_t status;
       const auto solve = [&] { status = dealt.solve(call, x = b); };
       const auto check = [&](bool failed) {
-        EXPECT_EQ(status, failed ? cluster::no_memory : 0);
+        EXPECT_EQ(status, failed ? pds::status_no_memory : 0);
         EXPECT_TRUE(comm.rank() != 0 || (failed ? x == b : bool(same_vector(x, expected))));
       };
       for (const int victim : {0, comm.size() - 1}) with_failing_allocations_on(comm, victim, {}, solve, check);

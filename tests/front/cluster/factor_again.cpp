@@ -110,11 +110,12 @@ TYPED_TEST(ClusterFactorAgain, TooLittleStorageOrARecordOfBlocksIsRefused) {
       for (int64_t* size : {&road.record.l_size, &road.record.u_size}) {
         road.load(caller_matrix<double>(factored.a).values.data());
         if (comm.rank() == comm.size() - 1) --*size;
-        EXPECT_EQ((layer_calls<double, int32_t>::factor_with_record(&road.record)), no_memory);
+        EXPECT_EQ((layer_calls<double, int32_t>::factor_with_record(&road.record)), status_no_memory);
       }
       road.load(caller_matrix<double>(factored.a).values.data());
       road.record.block_size = 2;
-      EXPECT_EQ((layer_calls<double, int32_t>::factor_with_record(&road.record)), no_memory) << "a matrix of blocks";
+      EXPECT_EQ((layer_calls<double, int32_t>::factor_with_record(&road.record)), status_no_memory)
+          << "a matrix of blocks";
       road.record.block_size = 1;
     }
     EXPECT_TRUE(factored.factors_right());
@@ -176,9 +177,8 @@ TEST(ClusterStore, ServesSeveralFactorsAndIsRefilled) {
     store.u_factors = u_factors;
     EXPECT_TRUE(factored.factors_right());
 
-    int32_t counts[3];
     const with_threads budget(1);
-    EXPECT_EQ(factored.road.run_driver(0, 2, counts), 0);
+    EXPECT_EQ(factored.road.run_driver(0, 2).status, 0);
     EXPECT_EQ(l_factors[1] != nullptr && l_factors[1] != l_factors[0], comm.rank() != 0);
     std::swap(l_factors[0], l_factors[1]);
     std::swap(u_factors[0], u_factors[1]);
@@ -189,7 +189,7 @@ TEST(ClusterStore, ServesSeveralFactorsAndIsRefilled) {
 
     for (const int64_t leaves : {0, 3}) {
       factored.road.leaves = leaves;
-      EXPECT_EQ(factored.road.run_driver(0, 1, counts), no_memory);
+      EXPECT_EQ(factored.road.run_driver(0, 1).status, status_no_memory);
     }
   });
 }
