@@ -70,6 +70,25 @@ struct pack {
     memcpy(&x.v, from, sizeof x.v);
     return x;
   }
+  /// One number, and zeros beside it
+  static pack load_one(const T* from) {
+    piece x;
+    memcpy(&x, from, sizeof x);
+    if constexpr (sizeof x < 16)
+      return {(lanes<real>)lanes<piece>{x}};
+    else if constexpr (lane_count<real> == 2)
+      return {x};
+    else
+      return {__builtin_shufflevector(x, piece{}, 0, 1, 2, 3)};
+  }
+  void store_one(T* to) const {
+    piece x;
+    if constexpr (sizeof x < 16)
+      x = ((lanes<piece>)v)[0];
+    else
+      x = __builtin_shufflevector(v, v, 0, 1);
+    memcpy(static_cast<void*>(to), &x, sizeof x);
+  }
   /// number(0), number(1), ...
   template <class Number>
   static pack of(Number&& number) {
@@ -94,7 +113,7 @@ struct pack {
   friend pack operator-(pack x, pack y) { return {x.v - y.v}; }
   friend pack operator*(T a, pack x) {
     if constexpr (is_complex<T>)
-      return {a.real() * x.v + a.imag() * signs() * exchange_parts<real>(x.v)};
+      return {fused(a.imag() * signs(), exchange_parts<real>(x.v), a.real() * x.v)};
     else
       return {a * x.v};
   }
@@ -111,6 +130,7 @@ struct pack {
     else
       return {fused(everywhere(a), x.v, y.v)};
   }
+  friend pack multiply_add(real a, pack x, pack y) requires is_complex<T> { return {fused(everywhere(a), x.v, y.v)}; }
   /// The same with a factor for each number
   friend pack multiply_add(pack a, pack x, pack y) {
     if constexpr (is_complex<T>)
@@ -120,6 +140,9 @@ struct pack {
   }
 
  private:
+  typedef double pair __attribute__((vector_size(16)));
+  /// What holds the bits of one number, so that a complex one moves as a whole
+  using piece = std::conditional_t<sizeof(T) == 16, pair, std::conditional_t<sizeof(T) == 8, double, float>>;
   /// (re, im) becomes (re, re) or (im, im)
   template <size_t part>
   static lanes<real> both_parts(lanes<real> x) {

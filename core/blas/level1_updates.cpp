@@ -10,45 +10,32 @@ namespace {
 template <class T>
 using element = std::remove_const_t<T>;
 
-/// A register that begins with one number
-template <class T>
-pack<T> alone(const T& x) {
-  if constexpr (is_complex<T>)
-    return {lanes<real_of<T>>{x.real(), x.imag()}};
-  else
-    return {lanes<T>{x}};
-}
-
-/// formula(x_i, y_i) for i = 0, 1, ..., on whole registers where both vectors are contiguous. What is left at their end
-/// is computed in registers, too: the compiler may round a formula for single numbers in other places, and the last bit
-/// of an element would depend on where it stands. Vectors of const elements are only read. The formula comes by value:
-/// behind a reference the compiler would read its factors again after each store.
+/// formula(x_i, y_i) for i = 0, 1, ..., on whole registers where both vectors are contiguous. Single elements, too, are
+/// computed in registers, and the formulas say what is fused, so an element comes out the same to its last bit wherever
+/// it stands. Vectors of const elements are only read.
 template <class X, class Y, class Formula>
-void for_each_pair(int64_t n, X* x, int64_t incx, Y* y, int64_t incy, Formula formula) {
+void for_each_pair(int64_t n, X* x, int64_t incx, Y* y, int64_t incy, const Formula& given) {
+  const Formula formula = given;  // behind a reference the compiler would read its factors again after each store
+  const auto apply = [&](auto a, auto b, auto store) {
+    formula(a, b);
+    if constexpr (!std::is_const_v<X>) store(a, x);
+    if constexpr (!std::is_const_v<Y>) store(b, y);
+  };
   if (n < 1) return;
   if (incx == 1 && incy == 1) {
     constexpr int64_t size = pack<element<X>>::size;
     const X* const end = x + n / size * size;
 #pragma GCC unroll 4
-    for (; x != end; x += size, y += size) {
-      auto a = pack<element<X>>::load(x);
-      auto b = pack<element<Y>>::load(y);
-      formula(a, b);
-      if constexpr (!std::is_const_v<X>) a.store(x);
-      if constexpr (!std::is_const_v<Y>) b.store(y);
-    }
-    for (n %= size; n > 0; --n, ++x, ++y) {
-      auto a = alone(*x);
-      auto b = alone(*y);
-      formula(a, b);
-      if constexpr (!std::is_const_v<X>) *x = a[0];
-      if constexpr (!std::is_const_v<Y>) *y = b[0];
-    }
-    return;
+    for (; x != end; x += size, y += size)
+      apply(pack<element<X>>::load(x), pack<element<Y>>::load(y), [](const auto& from, auto* to) { from.store(to); });
+    n %= size;
+  } else {
+    x = first_element(x, n, incx);
+    y = first_element(y, n, incy);
   }
-  x = first_element(x, n, incx);
-  y = first_element(y, n, incy);
-  for (; n > 0; --n, x += incx, y += incy) formula(*x, *y);
+  for (; n > 0; --n, x += incx, y += incy)
+    apply(pack<element<X>>::load_one(x), pack<element<Y>>::load_one(y),
+          [](const auto& from, auto* to) { from.store_one(to); });
 }
 
 /// y = alpha x; x may be y
@@ -105,9 +92,9 @@ void orvo_blas_xswap(int64_t n, T* x, int64_t incx, T* y, int64_t incy) {
 
 template <class T, class S>
 void orvo_blas_xrot(int64_t n, T* x, int64_t incx, T* y, int64_t incy, real_of<T> c, S s) {
-  for_each_pair(n, x, incx, y, incy, [=, t = conjugate(s)](auto& a, auto& b) {
-    const auto rotated = c * a + s * b;
-    b = c * b - t * a;
+  for_each_pair(n, x, incx, y, incy, [=, t = -conjugate(s)](auto& a, auto& b) {
+    const auto rotated = multiply_add(c, a, s * b);
+    b = multiply_add(c, b, t * a);
     a = rotated;
   });
 }
@@ -126,8 +113,8 @@ void orvo_blas_xrotm(int64_t n, T* x, int64_t incx, T* y, int64_t incy, const T*
     }
   }
   for_each_pair(n, x, incx, y, incy, [=](auto& a, auto& b) {
-    const auto rotated = h11 * a + h12 * b;
-    b = h21 * a + h22 * b;
+    const auto rotated = multiply_add(h11, a, h12 * b);
+    b = multiply_add(h22, b, h21 * a);
     a = rotated;
   });
 }

@@ -180,23 +180,27 @@ TEST(rotm, takes_from_its_parameters_what_the_flag_says) {
 TYPED_TEST(updates, an_element_comes_out_the_same_wherever_it_stands) {
   using T = TypeParam;
   using f = routines<T>;
-  const int64_t n = 37, one = 1;
+  const int64_t n = 37;  // whole registers and a rest
   const T alpha = number<T>(0.7, -0.3), beta = number<T>(1.1, 0.2), sine = number<T>(0.48, 0.64);
   const real_of<T> cosine = 0.6, real_sine = 0.8;
-  const auto first_x = strided<T>::random(n, 1, 1), first_y = strided<T>::random(n, 1, 2);
-  const auto check_places = [&](const char* name, auto call) {
-    auto x = first_x, y = first_y;
-    call(&n, x.ptr(), y.ptr());
-    for (int64_t i = 0; i < n; ++i) {
-      T a = first_x[i], b = first_y[i];
-      call(&one, &a, &b);
-      EXPECT_TRUE(a == x[i] && b == y[i]) << name << ", element " << i;
-    }
+  const auto compare_places = [&](const char* name, auto call) {
+    const auto run = [&](int64_t incx, int64_t incy) {
+      auto x = strided<T>::random(n, incx, 1), y = strided<T>::random(n, incy, 2);
+      call(&n, x.ptr(), &incx, y.ptr(), &incy);
+      return std::pair{x, y};
+    };
+    const auto [x, y] = run(1, 1);
+    const auto [far_x, far_y] = run(2, 3);
+    for (int64_t i = 0; i < n; ++i) EXPECT_TRUE(x[i] == far_x[i] && y[i] == far_y[i]) << name << ", element " << i;
   };
-  check_places("axpy", [&](const int64_t* m, T* x, T* y) { f::axpy(m, &alpha, x, &one, y, &one); });
-  check_places("axpby", [&](const int64_t* m, T* x, T* y) { f::axpby(m, &alpha, x, &one, &beta, y, &one); });
-  check_places("scal", [&](const int64_t* m, T* x, T*) { f::scal(m, &alpha, x, &one); });
-  check_places("rot", [&](const int64_t* m, T* x, T* y) { f::rot(m, x, &one, y, &one, &cosine, &sine); });
-  check_places("real rot",
-               [&](const int64_t* m, T* x, T* y) { f::real_rot(m, x, &one, y, &one, &cosine, &real_sine); });
+  compare_places("axpy", [&](auto n, T* x, auto ix, T* y, auto iy) { f::axpy(n, &alpha, x, ix, y, iy); });
+  compare_places("axpby", [&](auto n, T* x, auto ix, T* y, auto iy) { f::axpby(n, &alpha, x, ix, &beta, y, iy); });
+  compare_places("scal", [&](auto n, T* x, auto ix, T*, auto) { f::scal(n, &alpha, x, ix); });
+  compare_places("rot", [&](auto n, T* x, auto ix, T* y, auto iy) { f::rot(n, x, ix, y, iy, &cosine, &sine); });
+  compare_places("real rot",
+                 [&](auto n, T* x, auto ix, T* y, auto iy) { f::real_rot(n, x, ix, y, iy, &cosine, &real_sine); });
+  if constexpr (std::is_same_v<T, double>) {
+    const T param[] = {-1, 0.7, 0.3, -0.9, 1.1};
+    compare_places("rotm", [&](auto n, T* x, auto ix, T* y, auto iy) { orvo_blas_drotm(n, x, ix, y, iy, param); });
+  }
 }
