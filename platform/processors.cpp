@@ -179,7 +179,7 @@ busy_clock::busy_clock() {
 
 /// A line a processor, in ticks:  cpu0 user nice system idle iowait irq softirq ...
 double busy_clock::seconds() const {
-  static const double ticks_a_second = static_cast<double>(sysconf(_SC_CLK_TCK));
+  const double ticks_a_second = static_cast<double>(sysconf(_SC_CLK_TCK));
   std::ifstream times = open("/proc/stat");
   std::string line;
   std::getline(times, line);  // all processors together

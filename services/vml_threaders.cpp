@@ -5,6 +5,7 @@
 #include <atomic>
 #include <string>
 
+#include "core/serv/made_once.hpp"
 #include "core/serv/services.hpp"
 #include "orvo/serv.h"
 #include "orvo/threaders.h"
@@ -106,7 +107,7 @@ int32_t orvo_vml_serv_threader(int32_t (*kernel)(int32_t, Vector, Others...), in
 }  // namespace
 
 int32_t orvo_vml_serv_GetMinN(int32_t* threads, int32_t n, float cost) {
-  static const float factor = threads_per_cost();
+  const float factor = orvo::made_once<threads_per_cost>();
   const float worth = cost * static_cast<float>(n) * factor;
   if (worth < static_cast<float>(*threads)) *threads = static_cast<int32_t>(std::max(1.0f, worth));
   return *threads;

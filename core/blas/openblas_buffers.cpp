@@ -9,9 +9,11 @@
 #include <atomic>
 #include <cstdint>
 #include <cstdio>
+#include <memory>
 #include <mutex>
 
 #include "core/serv/services.hpp"
+#include "platform/system.hpp"
 
 extern "C" {
 void* __real_blas_memory_alloc(int position);
@@ -87,6 +89,10 @@ void* claim_free_buffer() {
   }
   return nullptr;
 }
+
+/// A copy of the process hasn't got the thread that may be adding one.
+void in_copy() { std::construct_at(&filling); }
+[[maybe_unused]] const int fork_is_watched = orvo::platform::on_fork(nullptr, in_copy);
 
 }  // namespace
 

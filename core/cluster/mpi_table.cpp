@@ -7,6 +7,7 @@
 
 #include "core/cluster/test_answers.hpp"
 #include "core/serv/adapter.hpp"
+#include "core/serv/made_once.hpp"
 
 orvo_cluster_test_seam orvo_cluster_seam;
 
@@ -16,10 +17,10 @@ namespace {
 using type = orvo_serv_mpi_type;
 using op = orvo_serv_mpi_op;
 
-const orvo_serv_mpi_wrappers* adapter() {
-  static const void* const table = open_adapter("liborvo_mpi.so", "orvo_mpi_adapter");
-  return static_cast<const orvo_serv_mpi_wrappers*>(table);
+const orvo_serv_mpi_wrappers* open_table() {
+  return static_cast<const orvo_serv_mpi_wrappers*>(open_adapter("liborvo_mpi.so", "orvo_mpi_adapter"));
 }
+const orvo_serv_mpi_wrappers* adapter() { return made_once<open_table>(); }
 
 /// A real communicator can't be served without the adapter, and the table has no way to say so.
 const orvo_serv_mpi_wrappers& mpi() {

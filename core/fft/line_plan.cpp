@@ -5,6 +5,7 @@
 #include <bit>
 
 #include "core/serv/adapter.hpp"
+#include "core/serv/made_once.hpp"
 
 namespace orvo::fft {
 namespace {
@@ -46,8 +47,13 @@ status line_plan::make_own(line_kind kind, int64_t n) {
   return success;
 }
 
+/// Null where it is not installed
+static const adapter* open_library() {
+  return static_cast<const adapter*>(open_adapter("liborvo_fftw.so", "orvo_fft_adapter"));
+}
+
 status line_plan::make(int32_t precision, line_kind kind, int64_t n) {
-  static const auto* const installed = static_cast<const adapter*>(open_adapter("liborvo_fftw.so", "orvo_fft_adapter"));
+  const adapter* const installed = made_once<open_library>();
   clear();
   if (!installed) return not_installed;
   const bool single = precision == single_precision;

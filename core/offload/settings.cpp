@@ -5,6 +5,7 @@
 #include <optional>
 #include <string_view>
 
+#include "core/serv/made_once.hpp"
 #include "core/serv/services.hpp"
 
 orvo_offload_answers orvo_offload_seam;
@@ -64,7 +65,7 @@ orvo_offload_answers read_environment() {
 
 card_settings settings() {
   if (orvo_offload_seam.cards >= 0) return {orvo_offload_seam.cards, orvo_offload_seam.card.data()};
-  static const orvo_offload_answers environment = read_environment();
+  const orvo_offload_answers& environment = made_once<read_environment>();
   return {environment.cards, environment.card.data()};
 }
 

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <utility>
 
+#include "core/serv/made_once.hpp"
 #include "platform/processors.hpp"
 #include "platform/system.hpp"
 
@@ -47,11 +48,13 @@ void in_copy() {
 
 [[maybe_unused]] const int fork_is_watched = platform::on_fork(before_fork, in_copy);
 
+platform::busy_clock start_clock() { return {}; }
+
 }  // namespace
 
 int64_t look_at_machine(int64_t threads) {
-  static const auto& clock = *new platform::busy_clock;  // other threads may still call when the process ends
-  static const int64_t quota = platform::GetProcessorQuota();
+  const platform::busy_clock& clock = made_once<start_clock>();
+  const int64_t quota = made_once<platform::GetProcessorQuota>();
   int64_t held = 0;
   if (const double busy = clock.seconds(); busy >= 0) {
     // Another user of this library holds all cores until both make room: it must not talk a newcomer down for good.

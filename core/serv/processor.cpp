@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "core/serv/made_once.hpp"
 #include "core/serv/reproducibility.hpp"
 #include "core/test_seam.h"
 
@@ -23,8 +24,7 @@ static int read_reproducibility() {
 
 int orvo_serv_cbwr_get(int) {
   if (orvo_core_seam.cbwr != 0) return orvo_core_seam.cbwr;
-  static const int mode = read_reproducibility();
-  return mode;
+  return orvo::made_once<read_reproducibility>();
 }
 
 static int best_instruction_set() {
@@ -36,8 +36,7 @@ static int best_instruction_set() {
 
 int orvo_serv_cbwr_get_auto_branch() {
   if (orvo_core_seam.cbwr_branch != 0) return orvo_core_seam.cbwr_branch;
-  static const int set = best_instruction_set();
-  return set;
+  return orvo::made_once<best_instruction_set>();
 }
 
 int orvo_serv_cpuhasvlk() { return orvo_core_seam.cpuhasvlk; }

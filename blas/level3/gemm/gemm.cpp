@@ -15,6 +15,7 @@
 #include "blas/level3/traits.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/refused.hpp"
+#include "core/serv/made_once.hpp"
 #include "core/serv/processor_codes.hpp"
 #include "core/serv/work_buffer.hpp"
 #include "orvo/blas.h"
@@ -209,15 +210,20 @@ void orvo_blas_gemm_host(char transa, char transb, int64_t m, int64_t n, int64_t
 
 // --- the entry
 
-/// Whether this precision's setting, read once, sends such a product to coprocessor cards
+/// This precision's setting
+template <class T>
+static gemm_offload_rule read_offload_rule() {
+  std::string name = "ORVO_ZEP_THRESHOLDS_";
+  name += routine_name<T>.data();
+  char value[128] = {};
+  orvo_serv_getenv(name.c_str(), value, sizeof value);
+  return gemm_offload_rule::parse(value);
+}
+
+/// Whether such a product is sent to coprocessor cards
 template <class T>
 static bool wants_cards(char transa, int64_t m, int64_t n, int64_t k) {
-  static const gemm_offload_rule rule = [] {
-    char value[128] = {};
-    orvo_serv_getenv((std::string("ORVO_ZEP_THRESHOLDS_") + routine_name<T>.data()).c_str(), value, sizeof value);
-    return gemm_offload_rule::parse(value);
-  }();
-  return rule.wants_cards<T>(transa, m, n, k);
+  return orvo::made_once<read_offload_rule<T>>().template wants_cards<T>(transa, m, n, k);
 }
 
 template <class T>

@@ -5,6 +5,7 @@
 #include <initializer_list>
 
 #include "core/blas/gemm/kernel/kernel.hpp"
+#include "core/serv/made_once.hpp"
 #include "core/serv/reproducibility.hpp"
 
 namespace orvo {
@@ -29,11 +30,16 @@ vectors ask_processor() {
   return avx512 ? vectors::avx512 : avx2 ? vectors::avx2 : vectors::older;
 }
 
+struct caches {
+  int64_t first, second;
+};
+caches ask_caches() { return {orvo_serv_get_cache_size(1), orvo_serv_get_cache_size(2)}; }
+
 }  // namespace
 
 template <class T>
 const gemm_kernel<T>* choose_gemm_kernel() {
-  static const vectors widest = ask_processor();
+  const vectors widest = made_once<ask_processor>();
   int mode = orvo_serv_cbwr_get(1);
   if (mode == reproduce_automatic) mode = orvo_serv_cbwr_get_auto_branch();
   if (widest == vectors::older || (mode != reproduce_off && mode < reproduce_avx2)) return nullptr;
@@ -43,7 +49,7 @@ const gemm_kernel<T>* choose_gemm_kernel() {
 template <class T>
 gemm_blocks choose_gemm_blocks(const gemm_kernel<T>& kernel, int64_t m, int64_t n, int64_t k) {
   constexpr int64_t b_bytes = 4 << 20;  // of the third cache
-  static const int64_t first_cache = orvo_serv_get_cache_size(1), second_cache = orvo_serv_get_cache_size(2);
+  const auto [first_cache, second_cache] = made_once<ask_caches>();
   // A strip of B leaves a quarter of the first cache free, a block of A half of the second.
   const int64_t deepest = std::min<int64_t>(2560, first_cache / 4 * 3 / kernel.columns) / sizeof(T);
   const int64_t step_bytes = deepest * sizeof(T);
