@@ -40,4 +40,12 @@ struct array_allocator {
 template <class T>
 using array = std::vector<T, array_allocator<T>>;
 
+/// For work space: at least `count` elements, in which nothing is kept when it grows
+template <class T>
+void make_room(array<T>& space, int64_t count) {
+  if (std::ssize(space) >= count) return;
+  space = array<T>();  // the old one goes first
+  space.resize(count);
+}
+
 }  // namespace orvo

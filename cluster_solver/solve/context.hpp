@@ -7,7 +7,7 @@
 //   up          a node of one rank: the forward sweep;   of several: the chain of sums, then the forward pipeline
 //   D           on the own pieces
 //   down        a node of one rank: the backward sweep;  of several: the backward pipeline
-//   all ranks   zero the rows of the others; Reduce x onto rank 0
+//   all ranks   send their rows to rank 0
 //
 // Nothing can fail after the agreement. Nothing hangs, even if every send waits for its receive: all ranks make their
 // calls in one order, the nodes of a level are disjoint, and whether a call is made, and its count, depend only on
@@ -94,9 +94,16 @@ class solve_opening {
   bool passed_ = false;
 };
 
-/// Zeroes the rows of other ranks in some columns, and conjugates this rank's if the form asks for it: before the
-/// sweeps, and again after them.
+/// In some columns, before the sweeps
 template <class T, class I>
-void keep_own_rows(const solve_context<T, I>& context, pds::rhs_block<T> columns);
+void zero_rows_of_others(const solve_context<T, I>& context, pds::rhs_block<T> columns);
+
+/// If the form asks for it: before the sweeps, and again after them
+template <class T, class I>
+void conjugate_own_rows(const solve_context<T, I>& context, pds::rhs_block<T> columns);
+
+/// Brings the rows of all ranks to rank 0.
+template <class T, class I>
+void collect_solution(const solve_context<T, I>& context, pds::rhs_block<T> columns);
 
 }  // namespace orvo::cluster

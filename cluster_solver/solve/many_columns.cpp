@@ -9,7 +9,8 @@ template <class T, class I>
 void solve_own_columns(const solve_context<T, I>& context, const level_worker<T>& worker) {
   const pds::solve_steps steps = context.steps();
   const int64_t levels = context.factor.levels;
-  keep_own_rows(context, worker.mine);
+  zero_rows_of_others(context, worker.mine);
+  conjugate_own_rows(context, worker.mine);
   if (steps.forward)
     for (int64_t level = 0; level < levels; ++level) forward_level(context, level, worker);
   if (steps.diagonal)
@@ -17,7 +18,7 @@ void solve_own_columns(const solve_context<T, I>& context, const level_worker<T>
       pds::orvo_pds_ll_diag(context.factor_at(level), context.factor.pieces[level], worker.mine);
   if (steps.backward)
     for (int64_t level = levels - 1; level >= 0; --level) backward_level(context, level, worker);
-  keep_own_rows(context, worker.mine);
+  conjugate_own_rows(context, worker.mine);
 }
 
 }  // namespace
@@ -34,7 +35,7 @@ int32_t solve_many_columns(const solve_context<T, I>& context, int64_t threads) 
       solve_own_columns(context, level_worker<T>{thread, team, x, mine, work.data()});
   });
   if (!opening.passed()) return status_no_memory;
-  context.comm.reduce(x.x, x.x, x.ldx * x.nrhs);
+  collect_solution(context, x);
   return 0;
 }
 

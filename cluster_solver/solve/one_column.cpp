@@ -42,8 +42,8 @@ class one_column {
   int32_t solve() {
     run_team(plan_.threads, [&](int64_t thread, int64_t team) { run(thread, team); });
     if (!opening_.passed()) return status_no_memory;
-    keep_own_rows(context_, x_);
-    context_.comm.reduce(x_.x, x_.x, x_.ldx);
+    conjugate_own_rows(context_, x_);
+    collect_solution(context_, x_);
     return 0;
   }
 
@@ -56,7 +56,8 @@ class one_column {
     const bool have_memory = !works || allocate(thread, workers, threaded_levels, memory);
     if (!opening_.pass(context_.comm, context_.x, have_memory, thread, team)) return;
     if (thread == 0) {
-      keep_own_rows(context_, x_);
+      zero_rows_of_others(context_, x_);
+      conjugate_own_rows(context_, x_);
       std::fill_n(marks_, context_.factor.structure.num_supernodes, I{pds::unsolved_mark});
     }
 

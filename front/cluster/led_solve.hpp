@@ -1,7 +1,12 @@
 // A solve with its refinement. Rank 0 runs the single machine's algorithm, and calls on the other ranks, which wait for
-// its requests, for every substitution and for the products that they can share.
+// its requests:
+//
+//   solve       the substitution
+//   product     A x of one column, for which each rank takes some rows
+//   residuals   b - A x of several columns and their sizes, for which each rank takes some columns
 #pragma once
 
+#include "core/serv/split.hpp"
 #include "front/cluster/job.hpp"
 #include "front/cluster/layer_calls.hpp"
 #include "front/cluster/solve_memory.hpp"
@@ -19,18 +24,24 @@ class led_solve {
  public:
   /// `matrix` is read on rank 0 only.
   led_solve(const job& agreed, std::optional<solver::checked_matrix<T, I>>& matrix, solve_memory<T, I>& memory,
-            Substitution& substitution)
-      : job_(agreed), comm_(agreed.comm), matrix_(matrix), memory_(memory), substitution_(substitution) {}
+            Substitution& substitution, const orvo_solve_options& options)
+      : job_(agreed),
+        comm_(agreed.comm),
+        matrix_(matrix ? *matrix : memory.copy),
+        memory_(memory),
+        substitution_(substitution),
+        options_(options),
+        rules_(solver::rules_for<T>(agreed.shape.kind, options)) {}
 
-  void run(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options, orvo_solver_statistics& statistics) {
+  void run(int64_t nrhs, const T* b, T* x, orvo_solver_statistics& statistics) {
     solver::verdict result = {.backward_error = -1};
     statistics.iterations = result.iterations;
     statistics.backward_error = result.backward_error;
     led_by_root<I>(
-        comm_, [&] { lead(nrhs, b, x, options, result); },
+        comm_, [&] { lead(nrhs, b, x, result); },
         // What fails here fails on rank 0 too, which then ends the requests.
         [&](request what) { solver::status_of([&] { help(what); }); });
-    if (!solver::is_checked(options)) return;
+    if (!solver::is_checked(options_)) return;
     comm_.bcast_record(result);
     statistics.iterations = result.iterations;
     statistics.backward_error = result.backward_error;
@@ -38,18 +49,20 @@ class led_solve {
   }
 
  private:
-  void lead(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options, solver::verdict& result) {
-    const solver::right_hand_sides<T> sides(nrhs * job_.scalar_rows(), b, x, options);
+  void lead(int64_t nrhs, const T* b, T* x, solver::verdict& result) {
+    const solver::right_hand_sides<T> sides(nrhs * job_.scalar_rows(), b, x, options_);
     sides.keep_b([&] {
       substitute(nrhs, sides.b, sides.x);
-      if (solver::is_checked(options)) result = refine(nrhs, sides, options);
+      if (solver::is_checked(options_)) result = refine(nrhs, sides);
     });
   }
 
   void help(request what) {
-    if (what == request::product) return multiply(memory_.columns.data(), memory_.columns.data() + product_room());
+    T* const columns = memory_.columns.data();
+    if (what == request::product) return multiply_by_rows(columns, columns + job_.shape.n);
     comm_.bcast(&nrhs_, 1);
     if (what == request::prepare_product) return prepare_product();
+    if (what == request::residuals) return measure_own_columns();
     make_room(nrhs_ * job_.scalar_rows());
     substitution_.solve(nrhs_, memory_.columns.data());
   }
@@ -78,61 +91,142 @@ class led_solve {
     memory_.columns = std::move(larger);
   }
 
-  solver::verdict refine(int64_t nrhs, const solver::right_hand_sides<T>& sides, const orvo_solve_options& options) {
-    solver::linear_system<T> system =
-        solver::system_of(*matrix_, memory_.moduli, options.operation, job_.options.threads,
-                          [this](int64_t count, const T* b, T* x) { substitute(count, b, x); });
-    // The ranks' product knows neither blocks nor transposition.
-    if (comm_.size() > 1 && job_.shape.block_size == 1 && options.operation == ORVO_SOLVER_PLAIN) {
-      system.multiply = [this](int64_t count, const T* x, T* y) {
-        ask_for(request::prepare_product, count);
-        prepare_product();
-        multiply(const_cast<T*>(x), y);  // rank 0 only sends it
-      };
-    }
-    return solver::refine(system, nrhs, sides.b, sides.x, solver::rules_for<T>(job_.shape.kind, options));
+  /// A x = b for this rank alone; it allocates
+  solver::linear_system<T> own_system() {
+    return solver::system_of(matrix_, memory_.moduli, options_.operation, job_.options.threads, nullptr);
   }
 
-  /// For each of x and y, on a rank that helps with the product
-  int64_t product_room() const { return job_.shape.n * (nrhs_ / comm_.size() + 1); }
+  solver::verdict refine(int64_t nrhs, const solver::right_hand_sides<T>& sides) {
+    solver::linear_system<T> system = own_system();
+    system.solve = [this](int64_t count, const T* b, T* x) { substitute(count, b, x); };
+    if (comm_.size() > 1) {
+      system.measure_together = [this](int64_t count, const T* const* b, const T* x, T* r,
+                                       solver::residual_size* sizes) { measure_on_all_ranks(count, b, x, r, sizes); };
+      // The ranks' product knows neither blocks nor transposition.
+      if (job_.shape.block_size == 1 && options_.operation == ORVO_SOLVER_PLAIN) {
+        system.multiply = [this](int64_t, const T* x, T* y) {
+          ask_for(request::prepare_product, 1);
+          prepare_product();
+          multiply_by_rows(const_cast<T*>(x), y);  // rank 0 only sends it
+        };
+      }
+    }
+    return solver::refine(system, nrhs, sides.b, sides.x, rules_);
+  }
 
   /// On all ranks
-  void prepare_product() {
-    make_room(2 * product_room());
+  void share_matrix() {
     if (memory_.matrix_shared) return;
-    int64_t entries = job_.is_root() ? std::ssize(matrix_->values) : 0;
-    comm_.bcast(&entries, 1);
+    const int64_t rows = job_.shape.n;
+    int64_t sizes[] = {std::ssize(matrix_.rows.index), std::ssize(matrix_.values)};
+    comm_.bcast(sizes, std::ssize(sizes));
     together(comm_, [&] {
       if (job_.is_root()) return;
-      memory_.rows.start.resize(job_.shape.n + 1);
-      memory_.rows.index.resize(entries);
-      memory_.values.resize(entries);
+      matrix_.kind = job_.shape.kind;
+      matrix_.n = rows;
+      matrix_.block_size = job_.shape.block_size;
+      matrix_.blocks_by_rows = job_.shape.blocks_by_rows;
+      matrix_.rows.start.resize(rows + 1);
+      matrix_.rows.index.resize(sizes[0]);
+      matrix_.values.resize(sizes[1]);
     });
-    comm_.bcast(rows().start.data(), job_.shape.n + 1);
-    comm_.bcast(rows().index.data(), entries);
-    comm_.bcast(values(), entries);
+    comm_.bcast(matrix_.rows.start.data(), rows + 1);
+    comm_.bcast(matrix_.rows.index.data(), sizes[0]);
+    comm_.bcast(matrix_.values.data(), sizes[1]);
     memory_.matrix_shared = true;
   }
 
+  // ---- The product of one column
+
+  void prepare_product() {
+    make_room(2 * job_.shape.n);
+    share_matrix();
+  }
+
   /// On all ranks
-  void multiply(T* x, T* y) {
-    const I n = static_cast<I>(job_.shape.n), nrhs = static_cast<I>(nrhs_), mtype = static_cast<I>(job_.mtype);
+  void multiply_by_rows(T* x, T* y) {
+    const I n = static_cast<I>(job_.shape.n), one = 1, mtype = static_cast<I>(job_.mtype);
     const I ranks = comm_.size();
     const int32_t number = comm_.number();
     I error = 0;
-    layer_calls<T, I>::product(&error, &n, &nrhs, &mtype, &ranks, nullptr, rows().start.data(), rows().index.data(),
-                               values(), x, y, nullptr, &number);
+    layer_calls<T, I>::product(&error, &n, &one, &mtype, &ranks, nullptr, matrix_.rows.start.data(),
+                               matrix_.rows.index.data(), matrix_.values.data(), x, y, nullptr, &number);
     require(error == 0, ORVO_SOLVER_NO_MEMORY);
   }
 
-  solver::compressed_rows<I>& rows() { return job_.is_root() ? matrix_->rows : memory_.rows; }
-  T* values() { return job_.is_root() ? matrix_->values.data() : memory_.values.data(); }
+  // ---- The residuals of several columns
+
+  range columns_of(int rank) const { return split_remainder_first(nrhs_, comm_.size(), rank); }
+
+  /// What a rank needs for its columns
+  struct residual_work {
+    solver::linear_system<T> system;
+    array<const T*> b;
+    array<solver::residual_size> sizes;
+  };
+
+  /// On all ranks. The columns that come from rank 0, and their residuals, find room in the memory.
+  residual_work prepare_residuals() {
+    const int64_t count = columns_of(0).size(), n = job_.scalar_rows();
+    share_matrix();
+    make_room(3 * count * n);
+    residual_work work;
+    together(comm_, [&] {
+      work.system = own_system();
+      work.b.resize(count);
+      work.sizes.resize(count);
+      orvo::make_room(memory_.residual_work, 2 * count * n);
+    });
+    return work;
+  }
+
+  /// On rank 0
+  void measure_on_all_ranks(int64_t count, const T* const* b, const T* x, T* r, solver::residual_size* sizes) {
+    const int64_t n = job_.scalar_rows();
+    ask_for(request::residuals, count);
+    const residual_work work = prepare_residuals();
+    for (int rank = 1; rank < comm_.size(); ++rank) {
+      const range theirs = columns_of(rank);
+      comm_.send(x + theirs.first * n, theirs.size() * n, rank, tag::entries);
+      for (int64_t k = theirs.first; k < theirs.last; ++k) comm_.send(b[k], n, rank, tag::right_hand_side);
+    }
+    solver::measure_residuals(work.system, columns_of(0).size(), b, x, r, sizes, memory_.residual_work);
+    for (int rank = 1; rank < comm_.size(); ++rank) {
+      const range theirs = columns_of(rank);
+      for (int64_t k = theirs.first; k < theirs.last; ++k) {
+        double size[2];
+        comm_.recv(size, 2, rank, tag::counts);
+        sizes[k] = {size[0], size[1]};
+        if (sizes[k].exceeds(rules_.target)) comm_.recv(r + k * n, n, rank, tag::entries);
+      }
+    }
+  }
+
+  /// On the others
+  void measure_own_columns() {
+    const int64_t n = job_.scalar_rows(), count = columns_of(comm_.rank()).size();
+    residual_work work = prepare_residuals();
+    T *const x = memory_.columns.data(), *const b = x + count * n, *const r = b + count * n;
+    comm_.recv(x, count * n, 0, tag::entries);
+    for (int64_t k = 0; k < count; ++k) {
+      comm_.recv(b + k * n, n, 0, tag::right_hand_side);
+      work.b[k] = b + k * n;
+    }
+    solver::measure_residuals(work.system, count, work.b.data(), x, r, work.sizes.data(), memory_.residual_work);
+    for (int64_t k = 0; k < count; ++k) {
+      const double size[] = {work.sizes[k].backward_error, work.sizes[k].relative};
+      comm_.send(size, 2, 0, tag::counts);
+      if (work.sizes[k].exceeds(rules_.target)) comm_.send(r + k * n, n, 0, tag::entries);
+    }
+  }
 
   const job& job_;
   const communicator& comm_;
-  std::optional<solver::checked_matrix<T, I>>& matrix_;
+  solver::checked_matrix<T, I>& matrix_;  // the others hold a copy of rank 0's once that is shared
   solve_memory<T, I>& memory_;
   Substitution& substitution_;
+  const orvo_solve_options& options_;
+  const solver::refinement_rules rules_;
   int64_t nrhs_ = 0;  // of the last request
 };
 

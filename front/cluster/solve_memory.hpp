@@ -11,10 +11,10 @@ struct solve_memory {
   array<I> marks;    // a word for each supernode, where the driver wants them lent
 
   // For refinement, made when it first needs them
-  array<real_of<T>> moduli;         // of the matrix's values, on rank 0
-  solver::compressed_rows<I> rows;  // the other ranks' copy of the matrix
-  array<T> values;
-  bool matrix_shared = false;  // alike on all ranks
+  solver::checked_matrix<T, I> copy;  // of rank 0's matrix, on the other ranks
+  bool matrix_shared = false;         // alike on all ranks
+  array<real_of<T>> moduli;           // of the matrix's values
+  array<real_of<T>> residual_work;
 
   /// Before every factorization
   void forget_values() {

@@ -58,6 +58,7 @@ int64_t matrix_type(orvo_solver_kind kind, bool complex);
 
 template <class T, class I>
 struct checked_matrix : matrix_pattern<I> {
+  checked_matrix() = default;  // for another rank's copy, which gets only what a product reads
   /// Checks and copies `a`, with its values if it has any; merge_percent 0 leaves the rows apart.
   checked_matrix(const orvo_solver_matrix& a, int merge_percent);
 

@@ -4,10 +4,10 @@
 #include "front/solver/refine.hpp"
 
 #include <mutex>
+#include <numeric>
 
 #include "core/direct_solver/vectors.hpp"
 #include "core/serv/split.hpp"
-#include "front/array.hpp"
 #include "front/solver/cgs.hpp"
 #include "services/team.hpp"
 
@@ -34,72 +34,19 @@ R largest_over_rows(int64_t n, int64_t threads, Size&& size) {
   return std::isnan(largest.get()) ? std::numeric_limits<R>::infinity() : largest.get();
 }
 
-struct residual_size {
-  double backward_error;  // the largest |r| / (|A| |x| + |b|) of a row
-  double relative;        // max|r| / max|b|
-};
-
-/// The residuals of a few columns, and their sizes
-template <class T>
-class residuals {
- public:
-  using R = real_of<T>;
-  static constexpr R eps = std::numeric_limits<R>::epsilon();
-
-  residuals(const linear_system<T>& system, int64_t columns)
-      : system_(system), n_(system.n), r_(n_ * columns), moduli_(n_ * columns), bound_(n_ * columns) {}
-
-  T* column(int64_t k) { return r_.data() + k * n_; }
-
-  /// The products with `count` columns of x, which measure() then finishes one by one
-  void multiply(int64_t count, const T* x) {
-    for (int64_t k = 0; k < count; ++k) {
-      // Entries of x that are only rounding noise can't be asked to satisfy their rows to the last digit.
-      const R noise = 100 * eps * largest_modulus(n_, x + k * n_, system_.threads);
-      over_rows(n_, system_.threads, [&](range rows) {
-        for (int64_t i = k * n_ + rows.first; i < k * n_ + rows.last; ++i) moduli_[i] = std::abs(x[i]) + noise;
-      });
-    }
-    system_.multiply(count, x, r_.data());
-    system_.multiply_moduli(count, moduli_.data(), bound_.data());
-  }
-
-  /// Column k becomes b - A x.
-  residual_size measure(int64_t k, const T* b) {
-    T* r = column(k);
-    const R* bound = bound_.data() + k * n_;
-    const R error = largest_over_rows<R>(n_, system_.threads, [=](int64_t i) {
-      r[i] = b[i] - r[i];
-      const R size = std::abs(r[i]);
-      return size == 0 ? R(0) : size / (bound[i] + std::abs(b[i]));
-    });
-    const double size = largest_modulus(n_, r, system_.threads);
-    if (!std::isfinite(size)) return {size, size};
-    return {error, size == 0 ? 0 : size / largest_modulus(n_, b, system_.threads)};
-  }
-
- private:
-  const linear_system<T>& system_;
-  int64_t n_;
-  array<T> r_;
-  array<R> moduli_, bound_;
-};
-
 /// Refines a few columns together; those that are still at work move to the front of the work space.
 template <class T>
 class refinement {
  public:
   refinement(const linear_system<T>& system, const refinement_rules& rules, int64_t columns)
-      : system_(system), rules_(rules), n_(system.n), r_(system, columns) {}
+      : system_(system), rules_(rules), n_(system.n), r_(n_ * columns) {}
 
   verdict run(int64_t count, const T* b, T* x) {
-    array<residual_size> best(count);
-    array<int64_t> active;
-    r_.multiply(count, x);
-    for (int64_t j = 0; j < count; ++j) {
-      best[j] = r_.measure(j, b + j * n_);
+    array<int64_t> all(count), active;
+    std::iota(all.begin(), all.end(), 0);
+    array<residual_size> best = measure(all, b, x);
+    for (int64_t j = 0; j < count; ++j)
       if (unfinished(best[j])) keep(active, j, j);
-    }
 
     verdict result;
     const int64_t max_corrections = std::min(rules_.max_corrections, rules_.max_iterations);
@@ -121,33 +68,47 @@ class refinement {
   }
 
  private:
-  static constexpr double eps = residuals<T>::eps;
+  static constexpr double eps = std::numeric_limits<real_of<T>>::epsilon();
 
-  bool unfinished(residual_size size) const {
-    return std::isfinite(size.backward_error) && size.backward_error > rules_.target;
+  bool unfinished(residual_size size) const { return size.exceeds(rules_.target); }
+
+  T* residual(int64_t k) { return r_.data() + k * n_; }
+
+  /// Column k of x belongs to column columns[k] of b. Only the residuals of unfinished columns are sure to be in place.
+  array<residual_size> measure(const array<int64_t>& columns, const T* b, const T* x) {
+    const int64_t count = std::ssize(columns);
+    array<const T*> b_of(count);
+    array<residual_size> sizes(count);
+    for (int64_t k = 0; k < count; ++k) b_of[k] = b + columns[k] * n_;
+    if (count > 1 && system_.measure_together)
+      system_.measure_together(count, b_of.data(), x, r_.data(), sizes.data());
+    else
+      measure_residuals(system_, count, b_of.data(), x, r_.data(), sizes.data(), work_);
+    return sizes;
   }
+  residual_size measure(const T* b, const T* x) { return measure(array<int64_t>{0}, b, x)[0]; }
 
   /// Column j, whose residual is in place k, goes on.
   void keep(array<int64_t>& active, int64_t j, int64_t k) {
-    if (k != std::ssize(active)) std::copy_n(r_.column(k), n_, r_.column(std::ssize(active)));
+    if (k != std::ssize(active)) std::copy_n(residual(k), n_, residual(std::ssize(active)));
     active.push_back(j);
   }
 
   /// One step for the active columns; returns those that go on.
   array<int64_t> improve(const array<int64_t>& active, const T* b, T* x, array<residual_size>& best) {
     const int64_t count = std::ssize(active);
-    system_.solve(count, r_.column(0), r_.column(0));
+    system_.solve(count, r_.data(), r_.data());
     trial_.resize(n_ * count);
     over_rows(n_, system_.threads, [&](range rows) {
       for (int64_t k = 0; k < count; ++k)
-        for (int64_t i = rows.first; i < rows.last; ++i) trial_[i + k * n_] = x[i + active[k] * n_] + r_.column(k)[i];
+        for (int64_t i = rows.first; i < rows.last; ++i) trial_[i + k * n_] = x[i + active[k] * n_] + residual(k)[i];
     });
-    r_.multiply(count, trial_.data());
+    const array<residual_size> sizes = measure(active, b, trial_.data());
 
     array<int64_t> next;
     for (int64_t k = 0; k < count; ++k) {
       const int64_t j = active[k];
-      const residual_size size = r_.measure(k, b + j * n_);
+      const residual_size size = sizes[k];
       if (!(size.backward_error < best[j].backward_error)) continue;
       if (size.backward_error <= best[j].backward_error / 2 && unfinished(size)) keep(next, j, k);
       best[j] = size;
@@ -160,16 +121,14 @@ class refinement {
   /// that helps within two attempts.
   void iterate_column(const T* b, T* x, residual_size& best, int64_t& iterations) {
     array<T> next(x, x + n_);
-    r_.multiply(1, x);
-    r_.measure(0, b);
+    measure(b, x);
     for (int failures = 0; failures < 2 && unfinished(best) && iterations < rules_.max_iterations;) {
-      T* correction = r_.column(0);
+      T* correction = r_.data();
       const int64_t taken = iterate(system_, rules_.max_iterations - iterations, rules_.print, correction);
       if (taken == 0) return;
       iterations += taken;
       for (int64_t i = 0; i < n_; ++i) next[i] += correction[i];
-      r_.multiply(1, next.data());
-      const residual_size size = r_.measure(0, b);
+      const residual_size size = measure(b, next.data());
       failures = size.backward_error <= best.backward_error / 2 ? 0 : failures + 1;
       if (!(size.backward_error < best.backward_error)) continue;
       best = size;
@@ -183,17 +142,16 @@ class refinement {
     constexpr double large = 0.1;
     if (size.relative <= std::sqrt(eps)) return false;
     if (iterated && size.relative > large) return true;
-    r_.multiply(1, x);
-    r_.measure(0, b);
-    system_.solve(1, r_.column(0), r_.column(0));
-    return largest_modulus(n_, r_.column(0), system_.threads) > large * largest_modulus(n_, x, system_.threads);
+    measure(b, x);
+    system_.solve(1, r_.data(), r_.data());
+    return largest_modulus(n_, r_.data(), system_.threads) > large * largest_modulus(n_, x, system_.threads);
   }
 
   const linear_system<T>& system_;
   const refinement_rules& rules_;
   int64_t n_;
-  residuals<T> r_;
-  array<T> trial_;
+  array<T> r_, trial_;
+  array<real_of<T>> work_;
 };
 
 }  // namespace
@@ -201,6 +159,40 @@ class refinement {
 template <class T>
 real_of<T> largest_modulus(int64_t n, const T* x, int64_t threads) {
   return largest_over_rows<real_of<T>>(n, threads, [=](int64_t i) { return std::abs(x[i]); });
+}
+
+template <class T>
+void measure_residuals(const linear_system<T>& system, int64_t nrhs, const T* const* b, const T* x, T* r,
+                       residual_size* sizes, array<real_of<T>>& work) {
+  using R = real_of<T>;
+  const int64_t n = system.n;
+  make_room(work, 2 * n * nrhs);
+  R *const moduli = work.data(), *const products = moduli + n * nrhs;
+  for (int64_t k = 0; k < nrhs; ++k) {
+    // Entries of x that are only rounding noise can't be asked to satisfy their rows to the last digit.
+    const R noise = 100 * std::numeric_limits<R>::epsilon() * largest_modulus(n, x + k * n, system.threads);
+    over_rows(n, system.threads, [&](range rows) {
+      for (int64_t i = k * n + rows.first; i < k * n + rows.last; ++i) moduli[i] = std::abs(x[i]) + noise;
+    });
+  }
+  system.multiply(nrhs, x, r);
+  system.multiply_moduli(nrhs, moduli, products);
+
+  for (int64_t k = 0; k < nrhs; ++k) {
+    const T* const given = b[k];
+    T* const residual = r + k * n;
+    const R* const bound = products + k * n;
+    const R error = largest_over_rows<R>(n, system.threads, [=](int64_t i) {
+      residual[i] = given[i] - residual[i];
+      const R size = std::abs(residual[i]);
+      return size == 0 ? R(0) : size / (bound[i] + std::abs(given[i]));
+    });
+    const double size = largest_modulus(n, residual, system.threads);
+    if (std::isfinite(size))
+      sizes[k] = {error, size == 0 ? 0 : size / largest_modulus(n, given, system.threads)};
+    else
+      sizes[k] = {size, size};
+  }
 }
 
 template <class T>
@@ -213,8 +205,10 @@ verdict refine(const linear_system<T>& system, int64_t nrhs, const T* b, T* x, c
   return result;
 }
 
-#define INSTANTIATE(p, T)                                          \
-  template real_of<T> largest_modulus(int64_t, const T*, int64_t); \
+#define INSTANTIATE(p, T)                                                                                          \
+  template real_of<T> largest_modulus(int64_t, const T*, int64_t);                                                 \
+  template void measure_residuals(const linear_system<T>&, int64_t, const T* const*, const T*, T*, residual_size*, \
+                                  array<real_of<T>>&);                                                             \
   template verdict refine(const linear_system<T>&, int64_t, const T*, T*, const refinement_rules&);
 ORVO_FOR_EACH_PRECISION(INSTANTIATE)
 

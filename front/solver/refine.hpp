@@ -2,12 +2,22 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <limits>
 
 #include "core/types.hpp"
+#include "front/array.hpp"
 
 namespace orvo::solver {
+
+/// Of one column's residual r = b - A x
+struct residual_size {
+  double backward_error = 0;  // the largest |r| / (|A| |x| + |b|) of a row
+  double relative = 0;        // max|r| / max|b|
+
+  bool exceeds(double target) const { return std::isfinite(backward_error) && backward_error > target; }
+};
 
 /// Each function works on nrhs columns of n values, one after the other, and is called by the caller's thread.
 template <class T>
@@ -17,7 +27,15 @@ struct linear_system {
   std::function<void(int64_t nrhs, const T* x, T* y)> multiply;                           // y = A x
   std::function<void(int64_t nrhs, const real_of<T>* x, real_of<T>* y)> multiply_moduli;  // y = |A| x
   std::function<void(int64_t nrhs, const T* b, T* x)> solve;  // with the factor; b and x may be one array
+  /// Does the work of measure_residuals for several columns; r only has to be set where it exceeds the target of the
+  /// refinement. May be empty.
+  std::function<void(int64_t nrhs, const T* const* b, const T* x, T* r, residual_size* sizes)> measure_together;
 };
+
+/// r = b - A x, and the size of each column; b[k] is column k of b. `work` grows to 2 n nrhs values.
+template <class T>
+void measure_residuals(const linear_system<T>& system, int64_t nrhs, const T* const* b, const T* x, T* r,
+                       residual_size* sizes, array<real_of<T>>& work);
 
 struct refinement_rules {
   double target = 0;      // a column with a smaller backward error is left as it is

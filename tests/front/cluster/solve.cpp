@@ -191,14 +191,16 @@ TEST(ClusterFront, TinySystemsAndOneWithoutASolution) {
 TEST(ClusterFront, LackOfMemoryReachesAllRanksAndLeavesB) {
   on_ranks({-1, 2}, [](const communicator& comm) {
     const sparse_system<double> a = random_grid<double>(ORVO_SOLVER_HERMITIAN, 4);
-    const std::vector<double> b = random_values<double>(a.n());
     with_core core;
-    for (const orvo_cluster_analysis how : analyses) {
+    const std::pair<orvo_cluster_analysis, int64_t> cases[] = {{ORVO_CLUSTER_CENTRAL, 3},
+                                                               {ORVO_CLUSTER_DISTRIBUTED, 1}};
+    for (const auto& [how, nrhs] : cases) {
+      const std::vector<double> b = random_values<double>(nrhs * a.n());
       for (int victim = 0; victim < comm.size(); ++victim) {
         const int64_t blocks = core->live_blocks;
         bool failed = true;
         for (int64_t n = 0; failed; ++n) {
-          SCOPED_TRACE(testing::Message() << "analysis " << how << ", allocation " << n << " of rank " << victim);
+          SCOPED_TRACE(testing::Message() << nrhs << " columns, allocation " << n << " of rank " << victim);
           const factored_system<double> s(comm, a, cluster_options(how));  // a new one has no work space yet
           std::vector<double> x = b;
           core->allocations = 0;
@@ -214,7 +216,7 @@ TEST(ClusterFront, LackOfMemoryReachesAllRanksAndLeavesB) {
           EXPECT_TRUE(failed);
           EXPECT_EQ(status, ORVO_SOLVER_NO_MEMORY);
           EXPECT_EQ(x, b);
-          s.expect_solution(1);
+          s.expect_solution(nrhs);
         }
         EXPECT_EQ(core->live_blocks, blocks);
       }
