@@ -34,10 +34,11 @@ struct lu_plan {
 
 /// The panels that are applied together, when the first k of n columns are eliminated in panels of nb. The first one
 /// goes alone, so that there is work while the first group is factored, and so do those near the end, where everybody
-/// waits for the next panel.
-///   n = k = 1000, nb = 24: 42 panels -> 0 | 1 2 3 4 | ... | 25 26 27 28 | 29 | 30 | ... | 41
-constexpr source_groups group_panels(int64_t n, int64_t k, int64_t nb) {
-  constexpr int64_t size = 4, first = 1, alone_at_end = 12;
+/// waits for the next panel. Larger groups were slower at every order: more of their panels are applied one by one.
+///   n = k = 1000, nb = 24, 8 threads: 42 panels -> 0 | 1 2 | ... | 19 20 | 21 | 22 | ... | 41
+constexpr source_groups group_panels(int64_t n, int64_t k, int64_t nb, int64_t threads) {
+  constexpr int64_t size = 2, first = 1;
+  const int64_t alone_at_end = 5 * threads / 2;
   const int64_t last = std::min((k - 1) / nb, ceil_div(n, nb) - alone_at_end);
   if (last - first < size) return {};
   return {first, last - (last - first) % size, size};

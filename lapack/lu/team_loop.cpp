@@ -3,12 +3,11 @@
 //   1. A few threads factor the first panel.
 //   2. Teams take tasks. The panels behind it form groups:
 //
-//        0 | 1 2 3 4 | 5 6 7 8 | 9 10 11 12 | ...
-//                      5 > 6 7 8                        Each panel is applied within its group as soon as it is
-//                        6 > 7 8                        factored, for the next factorization waits for it.
-//                          7 > 8
-//                      5 6 7 8 > 9 10 11 12 ...         Then the group is packed, once for all threads, and goes to all
-//                                                       panels behind it as one: one solve, and one deep product.
+//        0 | 1 2 | 3 4 | 5 6 | 7 8 | ...
+//                  3 > 4                  Within its group a panel is applied as soon as it is factored, for the next
+//                                         factorization waits for it.
+//                  3 4 > 5 6 7 8 ...      Then the group is packed, once for all threads, and goes to all panels behind
+//                                         it as one: one solve, and one deep product.
 //
 //   3. The calling thread factors the last panel; all threads apply it to the columns beyond, if there are any.
 //   4. Every panel receives the interchanges of the groups after its own.
@@ -31,8 +30,8 @@ class team_lu {
         ipiv_(ipiv),
         panels_{a.cols, plan.nb, plan.nb},
         sources_(panels_.panel_of(k - 1)),
-        multipliers_(a.rows, group_panels(a.cols, k, plan.nb).size * plan.nb),
-        groups_(multipliers_ ? group_panels(a.cols, k, plan.nb) : source_groups{}),
+        multipliers_(a.rows, group_panels(a.cols, k, plan.nb, plan.threads).size * plan.nb),
+        groups_(multipliers_ ? group_panels(a.cols, k, plan.nb, plan.threads) : source_groups{}),
         teams_(plan.threads, plan.team_size),
         graph_(orvo_lapack_dag1d_init(teams_.teams(), panels_.count(), sources_, answer(ispec::look_ahead),
                                       answer(ispec::widest_run), groups_)) {}

@@ -21,8 +21,7 @@ int64_t panel_width(const tuning_query& q, int64_t panels_of_thread, int64_t wid
   return std::min(std::clamp(width, narrowest, widest), std::min(q.n1, q.n2) / 2);
 }
 
-/// n = 1000 -> 24, 2000 -> 40, 4000 -> 64. It applies four panels at a time, and a strip of them stays in the first
-/// cache.
+/// n = 1000 -> 24, 2000 -> 40, 4000 -> 64. It applies two panels at a time, which makes up for their width.
 int64_t getrf_panel_width(const tuning_query& q) { return panel_width(q, 6, q.precision == 'Z' ? 32 : 64); }
 
 /// n = 1000 -> 32, 2000 -> 64

@@ -118,7 +118,7 @@ TYPED_TEST(lu, every_road_and_shape) {
   using T = TypeParam;
   on_every_road([](const road&) {
     for (const auto& [m, n] :
-         {std::pair{0, 20}, {1, 1}, {16, 9}, {20, 5}, {5, 20}, {64, 64}, {75, 42}, {41, 150}, {120, 101}})
+         {std::pair{0, 20}, {1, 1}, {16, 9}, {20, 5}, {5, 20}, {64, 64}, {75, 42}, {41, 150}, {160, 150}})
       check_getrf(matrix<T>::random(m, n, 3));
     check_getrf(with_zero_columns(matrix<T>::random(50, 50), {1, 30}), 2);
     check_getrf(with_zero_columns(matrix<T>::random(50, 50), {21, 22, 49}), 22);
@@ -261,8 +261,8 @@ TEST(lu, endings) {
 
 static_assert(first_panel_team(1) == 1 && first_panel_team(4) == 3 && first_panel_team(8) == 4 &&
               first_panel_team(80) == 72);
-static_assert(group_panels(1000, 1000, 24).of(29) == range{29, 30} &&
-              group_panels(1000, 1000, 24).of(28) == range{25, 29} && group_panels(384, 384, 24).size == 0);
+static_assert(group_panels(1000, 1000, 24, 8).of(21) == range{21, 22} &&
+              group_panels(1000, 1000, 24, 8).of(20) == range{19, 21} && group_panels(500, 500, 24, 8).size == 0);
 static_assert(getrfnpi_team_size(2499, 9) == 1 && getrfnpi_team_size(4500, 9) == 2 && getrfnpi_team_size(4501, 9) == 4);
 static_assert(getrfnpi_team_size(4501, 8) == 2 && getrfnpi_team_size(16500, 9) == 2);
 static_assert(ladder_width(8) == 0 && ladder_width(1024) == 128 && ladder_width(8193) == 8192);
