@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 
 #include "core/serv/machine_load.hpp"
 #include "core/serv/services.hpp"
@@ -51,6 +52,8 @@ std::atomic<int64_t> sharing{0};       // callers that keep a core busy
 std::atomic<int64_t> newcomers{0};     // threads that began to call since
 std::atomic<int64_t> busy_threads{0};  // of this process, that don't call
 std::atomic<bool> region_to_watch{false};
+constexpr double never = INFINITY;
+std::atomic<double> next_watch{never};  // where that is sooner than the next look
 
 steady_count steady_callers, steady_busy_threads;
 double busy_estimate = 0;
@@ -95,6 +98,7 @@ void look() {
   // what is known is forgotten: the busy threads may have left no team to watch.
   const bool lone = active <= 1;
   const bool was_watched = !region_to_watch.exchange(lone, relaxed);
+  next_watch.store(never, relaxed);
   if (!lone || !was_watched) note_busy_threads(0);
 }
 
@@ -143,6 +147,10 @@ int64_t cores_for_call(int64_t least) {
   const double now = platform::coarse_time();
   double due = next_look.load(relaxed);
   if (now >= due && next_look.compare_exchange_strong(due, now + load_estimate::interval)) look();
+  if (now >= next_watch.load(relaxed)) {
+    next_watch.store(never, relaxed);
+    region_to_watch.store(true, relaxed);
+  }
   if (now >= self.processors_asked + load_estimate::interval) {
     self.processors = platform::processors_of_this_thread();
     self.processors_asked = now;
@@ -197,6 +205,9 @@ region_watch::~region_watch() {
   }
   const list_turn turn;
   note_busy_threads(busy);
+  // The threads of another library spin for a moment after its last call. When they stop, their cores are ours again.
+  constexpr double soon = 0.02, any = 0.25;
+  if (busy_estimate > any) next_watch.store(platform::coarse_time() + soon, relaxed);
 }
 
 }  // namespace orvo

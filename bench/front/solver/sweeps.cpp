@@ -11,16 +11,18 @@ using orvo::test::grid;
 
 namespace {
 
-/// What no solve can beat: reading as many bytes as it does, on these threads
+/// What no solve can beat: reading as many bytes as it does, on these threads. At first the peer's threads still spin.
 double reading_time(int64_t bytes, int passes, int threads) {
   const std::vector<uint64_t> words(bytes / sizeof(uint64_t), 1);
   double best = INFINITY;
-  for (int round = 0; round < 5; ++round) {
+  for (double spent = 0; spent < 0.2;) {
     uint64_t sum = 0;
-    best = std::min(best, seconds([&] {
+    const double once = seconds([&] {
 #pragma omp parallel for num_threads(threads) reduction(+ : sum)
-                      for (size_t i = 0; i < words.size(); ++i) sum += words[i];
-                    }));
+      for (size_t i = 0; i < words.size(); ++i) sum += words[i];
+    });
+    best = std::min(best, once);
+    spent += once;
     insist(sum == words.size(), "reading");
   }
   return passes * best;
