@@ -42,7 +42,7 @@ void analyse_pattern(const matrix_pattern<I>& a, const analysis_parameters<I>& p
     if (plan.unsymmetric && a.block_size == 1 && !a.merged) {
       plan.perm_q.resize(a.n);
       std::iota(plan.perm_q.begin(), plan.perm_q.end(), 1);
-      if (graph.rows_moved) plan.perm_q = from_one(matched.row);
+      if (!graph.row_at.empty()) plan.perm_q = from_one(graph.row_at);
     }
     const ordered_nodes<I> nodes = order_nodes(graph, parameters, plan.dist_threads);
     list_rows(graph, nodes, parameters, plan);

@@ -73,23 +73,25 @@ array<I> lengths_between(const array<I>& starts) {
 }  // namespace
 
 template <class I>
-node_graph<I> graph_of(const matrix_pattern<I>& a, const matched_columns<I>& matched, int64_t threads) {
+node_graph<I> graph_of(const matrix_pattern<I>& a, matched_columns<I> matched, int64_t threads) {
   const compressed_rows<I>& pattern = a.merged ? a.merged->rows : a.rows;
   const int64_t n = pattern.size();
   const auto same = [](I i) { return i; };
   const bool all_on_diagonal = std::ranges::is_sorted(matched.row);
 
   node_graph<I> graph;
-  graph.rows_moved = a.kind == ORVO_SOLVER_GENERAL && !all_on_diagonal && must_move_rows(pattern, matched);
-  if (graph.rows_moved) {
-    const array<I> column_of_row = inverse_of(matched.row);
-    graph.edges = mapped_graph(
-        pattern, false, n, [&](I i) { return column_of_row[i]; }, same, threads);
+  if (a.kind == ORVO_SOLVER_GENERAL && !all_on_diagonal) graph.row_at = place_rows(pattern, matched);
+  if (std::ranges::is_sorted(graph.row_at)) graph.row_at.clear();
+  if (a.one_triangle()) {
+    graph.edges = without_diagonal(pattern, true, threads);
+  } else if (graph.row_at.empty()) {
+    graph.edges = mapped_graph(pattern, false, n, same, same, threads);
   } else {
-    graph.edges = a.one_triangle() ? without_diagonal(pattern, true, threads)
-                                   : mapped_graph(pattern, false, n, same, same, threads);
-    if (!all_on_diagonal) provide_pivots(matched, a.one_triangle(), threads, graph);
+    const array<I> place_of_row = inverse_of(graph.row_at);
+    graph.edges = mapped_graph(
+        pattern, false, n, [&](I i) { return place_of_row[i]; }, same, threads);
   }
+  if (!std::ranges::is_sorted(matched.row)) provide_pivots(matched, a.one_triangle(), threads, graph);
 
   if (graph.grouped())
     graph.width = lengths_between(graph.members.start);
@@ -106,8 +108,8 @@ compressed_rows<I> subgraph(const compressed_rows<I>& edges, const array<I>& ren
   return mapped_graph(edges, true, count, node, node, threads);
 }
 
-#define INSTANTIATE(copy, I)                                                                     \
-  template node_graph<I> graph_of(const matrix_pattern<I>&, const matched_columns<I>&, int64_t); \
+#define INSTANTIATE(copy, I)                                                              \
+  template node_graph<I> graph_of(const matrix_pattern<I>&, matched_columns<I>, int64_t); \
   template compressed_rows<I> subgraph(const compressed_rows<I>&, const array<I>&, int64_t, int64_t);
 ORVO_PDS_FOR_EACH_INDEX(INSTANTIATE)
 

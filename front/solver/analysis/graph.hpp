@@ -14,7 +14,7 @@ struct node_graph {
   compressed_rows<I> members;
   /// The node that each has to follow, to get a pivot from it; -1 for none. Without any followers empty.
   array<I> leader;
-  bool rows_moved = false;  // each one to the place of the column that it is matched to
+  array<I> row_at;  // the row that moves to the place of each column, from 0; empty where all stay
 
   int64_t size() const { return edges.size(); }
   bool grouped() const { return !members.start.empty(); }
@@ -22,7 +22,7 @@ struct node_graph {
 
 /// `matched` may be empty.
 template <class I>
-node_graph<I> graph_of(const matrix_pattern<I>& a, const matched_columns<I>& matched, int64_t threads);
+node_graph<I> graph_of(const matrix_pattern<I>& a, matched_columns<I> matched, int64_t threads);
 
 /// The graph of the `count` nodes that get a new number, from 0; -1 leaves a node out.
 template <class I>

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 namespace orvo::solver {
 namespace {
@@ -53,26 +54,58 @@ bool most_come_early(const matched_columns<I>& matched, const compressed_rows<I>
   return early > 0.9 * followers;
 }
 
-}  // namespace
+/// The entries that have no mirror image
+struct one_sided_entries {
+  int64_t count = 0;
+  array<uint8_t> touched;  // the rows and columns that hold them
+};
 
 template <class I>
-bool must_move_rows(const compressed_rows<I>& pattern, const matched_columns<I>& matched) {
-  // With a small mirror image or none, the block of a column with a small diagonal entry and its partner may be
-  // singular.
-  constexpr double small = 0.01;
-  for (size_t j = 0; j < matched.row.size(); ++j)
-    if (matched.diagonal[j] <= small && matched.mirrored[j] <= small) return true;
-
-  int64_t mirrored = 0;
+one_sided_entries find_one_sided(const compressed_rows<I>& pattern) {
+  one_sided_entries found{0, array<uint8_t>(pattern.size(), 0)};
   for (I i = 0; i < pattern.size(); ++i) {
     for (int64_t p = pattern.row(i).first; p < pattern.row(i).last; ++p) {
       const I j = pattern.index[p] - 1;
       const range row = pattern.row(j);
       const auto entries = pattern.index.begin();
-      if (j != i && std::binary_search(entries + row.first, entries + row.last, i + 1)) ++mirrored;
+      if (std::binary_search(entries + row.first, entries + row.last, i + 1)) continue;
+      ++found.count;
+      found.touched[i] = found.touched[j] = 1;
     }
   }
-  return 2 * mirrored < pattern.entries() - pattern.size();
+  return found;
+}
+
+}  // namespace
+
+template <class I>
+array<I> place_rows(const compressed_rows<I>& pattern, matched_columns<I>& matched) {
+  const I n = static_cast<I>(pattern.size());
+  const one_sided_entries one_sided = find_one_sided(pattern);
+  const bool all_move = 2 * one_sided.count > pattern.entries() - n;
+  // The pivot that a weak column gets from its partner is sure only if both sides of the matrix are alike there.
+  constexpr double alike = 0.5;
+  const auto lacks_pivot = [&](I j) {
+    return matched.diagonal[j] <= matched.weak && (matched.mirrored[j] < alike || one_sided.touched[j]);
+  };
+  array<I> rows(n, -1);
+  for (I first = 0; first < n; ++first) {
+    if (rows[first] >= 0) continue;
+    bool moves = all_move;
+    I j = first;
+    do {
+      rows[j] = j;
+      moves = moves || lacks_pivot(j);
+      j = matched.row[j];
+    } while (j != first);
+    if (!moves) continue;
+    do {
+      rows[j] = std::exchange(matched.row[j], j);
+      matched.diagonal[j] = 1;
+      j = rows[j];
+    } while (j != first);
+  }
+  return rows;
 }
 
 template <class I>
@@ -106,8 +139,8 @@ void provide_pivots(const matched_columns<I>& matched, bool symmetric, int64_t t
   graph.members = std::move(members);
 }
 
-#define INSTANTIATE(I)                                                                \
-  template bool must_move_rows(const compressed_rows<I>&, const matched_columns<I>&); \
+#define INSTANTIATE(I)                                                          \
+  template array<I> place_rows(const compressed_rows<I>&, matched_columns<I>&); \
   template void provide_pivots(const matched_columns<I>&, bool, int64_t, node_graph<I>&);
 INSTANTIATE(int32_t)
 INSTANTIATE(int64_t)

@@ -9,10 +9,11 @@
 
 namespace orvo::solver {
 
-/// Whether the rows of a general matrix have to move, each to the place of the column that it is matched to. Where they
-/// can stay they had better: on a grid, moved rows may turn the elimination into a recurrence that grows exponentially.
+/// The row of a general matrix that goes to the place of each column, from 0. Where rows can stay they had better: on a
+/// grid, moved rows may turn the elimination into a recurrence that grows exponentially. Those that move do so along
+/// whole cycles of the matching, and `matched` then has them on the diagonal.
 template <class I>
-bool must_move_rows(const compressed_rows<I>& pattern, const matched_columns<I>& matched);
+array<I> place_rows(const compressed_rows<I>& pattern, matched_columns<I>& matched);
 
 /// Gives each weak column a leader, or a node in common with its neighbours on the matching's cycle. The nodes of
 /// `graph` are the columns before.

@@ -150,6 +150,38 @@ TYPED_TEST(HardMatrices, CycleWithHardlyAnyMirrorImages) {
   EXPECT_TRUE(solves(a));
 }
 
+TEST(Circuit, SourcesFollowTheVoltageOfOtherNodes) {
+  // A source has a diagonal entry of 0, and its row has entries that its column lacks.
+  constexpr int64_t nodes = 20, sources = 10;
+  for (unsigned seed = 1; seed <= 20; ++seed) {
+    sparse_system<double> a(ORVO_SOLVER_GENERAL, nodes + sources);
+    random_numbers<double> next(seed);
+    const auto any_node = [&] { return std::lround((next() + 1) / 2 * (nodes - 1)); };
+    const auto add = [&](int64_t i, int64_t j, double value) { a.set(i, j, a.at(i, j) + value); };
+    for (int64_t i = 0; i < nodes; ++i) {
+      add(i, i, 1e-3);
+      for (int wire = 0; wire < 2; ++wire) {
+        const int64_t j = any_node();
+        const double conductance = std::pow(10, 6 * next());
+        add(i, i, conductance);
+        add(j, j, conductance);
+        add(i, j, -conductance);
+        add(j, i, -conductance);
+      }
+    }
+    for (int64_t k = 0; k < sources; ++k) {
+      add(k, nodes + k, 1);
+      add(nodes + k, k, 1);
+      add(nodes + k, any_node(), 10 * next());
+    }
+    const caller_matrix<double> stored(a);
+    const solver_handle solver(stored.description());
+    ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+    EXPECT_EQ(solver.statistics().perturbed_pivots, 0) << seed;
+    EXPECT_TRUE(solved(solver, a)) << seed;
+  }
+}
+
 TYPED_TEST(HardMatrices, ValuesThatAllChangeTheirSize) {
   using T = TypeParam;
   // Under the scales of one size, the values of the next would vanish or overflow.
