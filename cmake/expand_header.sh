@@ -8,7 +8,13 @@ cc=$1 source=$2 target=$3
 root=$(cd "$(dirname "$0")/.." && pwd)
 mkdir -p "$(dirname "$target")"
 if ! grep -q '^[^#]*ORVO_API \|^#define.*(.*ORVO_API ' "$source"; then  # it declares nothing
-  cp "$source" "$target"
+  # The tables of types have done their work, and so have the comments on them: /* X(letter, type) ... */
+  awk '
+    /^\/\* X\(/ { on_table = 1 }
+    /^#define [A-Z_]+\(/ { table = 1 }
+    !on_table && !table
+    /\*\/$/ { on_table = 0 }
+    !/\\$/ { table = 0 }' "$source" | cat -s >"$target"
   exit
 fi
 
@@ -20,6 +26,7 @@ constant='^#define +[A-Za-z0-9_]+( +[(]?-?[0-9].*| *)$'  # also an include guard
   # what the preprocessor must not see goes behind a mark
   awk -v constant="$constant" '
     /^\/\// { next }
+    { sub("orvo/spblas_forms.h", "orvo/types.h") }  # that has only macros, and is not installed
     !continued && (/^$/ || $0 ~ constant || /^#/ && !/^#(define|undef) /) { print "@" $0; next }
     { print; continued = /\\$/ }' "$source"
 } | "$cc" -E -P -C -undef -nostdinc -ffreestanding -x c - | sed -e '/^ *$/d' -e 's/^@//' -e 's/; *ORVO_API /;\nORVO_API /g' |

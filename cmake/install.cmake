@@ -9,12 +9,14 @@ install(TARGETS ${libraries} EXPORT orvo LIBRARY INCLUDES DESTINATION ${CMAKE_IN
 
 # The headers, with every prototype spelled out
 file(GLOB_RECURSE headers CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} include/*.h)
+set(forms include/orvo/spblas_forms.h)  # macros that spblas.h is made of
+list(REMOVE_ITEM headers ${forms})
 set(expand ${CMAKE_SOURCE_DIR}/cmake/expand_header.sh)
 list(TRANSFORM headers PREPEND ${CMAKE_SOURCE_DIR}/ OUTPUT_VARIABLE header_sources)
 list(TRANSFORM headers PREPEND ${CMAKE_BINARY_DIR}/ OUTPUT_VARIABLE expanded_headers)
 foreach(source expanded IN ZIP_LISTS header_sources expanded_headers)
   add_custom_command(OUTPUT ${expanded} COMMAND ${expand} ${CMAKE_C_COMPILER} ${source} ${expanded}
-                     DEPENDS ${expand} ${header_sources})
+                     DEPENDS ${expand} ${header_sources} ${CMAKE_SOURCE_DIR}/${forms})
 endforeach()
 add_custom_target(orvo_headers DEPENDS ${expanded_headers})
 install(DIRECTORY ${CMAKE_BINARY_DIR}/include/orvo DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})

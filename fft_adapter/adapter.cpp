@@ -4,8 +4,6 @@
 
 #include <fftw3.h>
 
-#include <mutex>
-
 namespace orvo::fft {
 namespace {
 
@@ -28,8 +26,6 @@ struct fftw;
 FFTW_NAMES(float, fftwf)
 FFTW_NAMES(double, fftw)
 
-std::mutex planner;  // of FFTW's functions only those that run a plan may overlap
-
 template <class R>
 void* make(line_kind kind, int64_t n, int64_t count, int64_t in_pitch, int64_t out_pitch) {
   using complex = typename fftw<R>::complex;
@@ -38,7 +34,6 @@ void* make(line_kind kind, int64_t n, int64_t count, int64_t in_pitch, int64_t o
   const fftw_iodim64 line{n, 1, 1};
   const fftw_iodim64 lines{count, kind == line_kind::real_forward ? in_pitch : in_pitch / 2,
                            kind == line_kind::real_backward ? out_pitch : out_pitch / 2};
-  const std::lock_guard lock(planner);
   if (kind == line_kind::real_forward) return fftw<R>::plan_from_real(1, &line, 1, &lines, in[0], out, FFTW_ESTIMATE);
   if (kind == line_kind::real_backward) return fftw<R>::plan_to_real(1, &line, 1, &lines, in, out[0], FFTW_ESTIMATE);
   const int sign = kind == line_kind::forward ? FFTW_FORWARD : FFTW_BACKWARD;
@@ -60,7 +55,6 @@ void run(line_kind kind, void* handle, const void* input, void* out) {
 
 template <class R>
 void destroy(void* handle) {
-  const std::lock_guard lock(planner);
   fftw<R>::destroy(static_cast<typename fftw<R>::plan>(handle));
 }
 

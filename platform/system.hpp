@@ -10,6 +10,7 @@
 
 #include <cstdint>
 #include <cstdlib>
+#include <mutex>
 
 namespace orvo::platform {
 
@@ -29,6 +30,12 @@ inline void* GetProcAddress(void* module, const char* name) { return dlsym(modul
 /// Calls `before` whenever this process is about to be copied, and `in_copy` first thing in the copy. Returns 0 or an
 /// error number.
 inline int on_fork(void (*before)(), void (*in_copy)()) { return pthread_atfork(before, nullptr, in_copy); }
+
+/// Has every fork wait until nobody holds this lock: the copy then finds it free, and whole what it guards.
+template <std::mutex& lock>
+int hold_during_fork() {
+  return pthread_atfork([] { lock.lock(); }, [] { lock.unlock(); }, [] { lock.unlock(); });
+}
 
 /// The threads of this process, or 0 when the system doesn't tell: each has a folder.
 inline int thread_count() {

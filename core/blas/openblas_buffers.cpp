@@ -9,7 +9,6 @@
 #include <atomic>
 #include <cstdint>
 #include <cstdio>
-#include <memory>
 #include <mutex>
 
 #include "core/serv/services.hpp"
@@ -90,8 +89,11 @@ void* claim_free_buffer() {
   return nullptr;
 }
 
-/// A copy of the process hasn't got the thread that may be adding one.
-void in_copy() { std::construct_at(&filling); }
+/// The threads that held buffers aren't in a copy of the process.
+void in_copy() {
+  for (buffer_slot& slot : slots) slot.busy = false;
+}
+[[maybe_unused]] const int fork_waits = orvo::platform::hold_during_fork<filling>();
 [[maybe_unused]] const int fork_is_watched = orvo::platform::on_fork(nullptr, in_copy);
 
 }  // namespace

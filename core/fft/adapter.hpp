@@ -12,8 +12,8 @@ enum class line_kind { forward, backward, real_forward, real_backward };
 /// Both addresses of a run must be multiples of this.
 inline constexpr int64_t line_alignment = 16;
 
-/// Plans of one precision for `count` lines of length n, out of place; the pitches count reals. Any thread may call
-/// any of these at any time.
+/// Plans of one precision for `count` lines of length n, out of place; the pitches count reals. Only runs
+/// may overlap: FFTW makes and destroys one plan at a time.
 struct line_library {
   void* (*make)(line_kind kind, int64_t n, int64_t count, int64_t in_pitch, int64_t out_pitch);  // null: no plan
   void (*run)(line_kind kind, void* plan, const void* in, void* out);

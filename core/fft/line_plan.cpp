@@ -3,9 +3,11 @@
 
 #include <algorithm>
 #include <bit>
+#include <mutex>
 
 #include "core/serv/adapter.hpp"
 #include "core/serv/made_once.hpp"
+#include "platform/system.hpp"
 
 namespace orvo::fft {
 namespace {
@@ -18,6 +20,9 @@ constexpr int64_t largest_group = 32;     // or small arrays would never fill on
 constexpr int64_t panel_row_bytes = 256;  // taken from each row of a strided array
 constexpr int64_t panel_bytes = 1 << 20;
 constexpr int64_t cache_line = 64;
+
+std::mutex planner;  // held while a plan of the adapter is made or destroyed
+[[maybe_unused]] const int fork_waits = platform::hold_during_fork<planner>();
 
 int64_t power_of_two_within(int64_t n) { return std::bit_floor(static_cast<uint64_t>(std::max<int64_t>(n, 1))); }
 
@@ -81,6 +86,7 @@ status line_plan::make(int32_t precision, line_kind kind, int64_t n) {
 
   if (const status made = single ? make_own<float>(kind, n) : make_own<double>(kind, n); made != success) return made;
   if (radix_line_.index() == 0) {
+    const std::lock_guard turn(planner);
     one_ = library_->make(kind, n, 1, in_pitch_, out_pitch_);
     if (group_ > 1) many_ = library_->make(kind, n, group_, in_pitch_, out_pitch_);
     if (!one_ || (group_ > 1 && !many_)) return no_memory;
@@ -91,8 +97,11 @@ status line_plan::make(int32_t precision, line_kind kind, int64_t n) {
 }
 
 void line_plan::clear() {
-  if (one_) library_->destroy(one_);
-  if (many_) library_->destroy(many_);
+  if (one_ || many_) {
+    const std::lock_guard turn(planner);
+    if (one_) library_->destroy(one_);
+    if (many_) library_->destroy(many_);
+  }
   one_ = nullptr;
   many_ = nullptr;
   radix_line_.emplace<std::monostate>();

@@ -4,10 +4,17 @@
 #include <limits.h>
 
 #include <cstdio>
+#include <mutex>
+
+#include "platform/system.hpp"
 
 namespace orvo {
 
+static std::mutex opening;  // a copy of the process can't open anything if another thread was just opening something
+[[maybe_unused]] static const int fork_waits = platform::hold_during_fork<opening>();
+
 void* open_adapter(const char* file, const char* symbol) {
+  const std::lock_guard turn(opening);
   // The loader knows the folder from which it took the core. Neither the program's working directory nor a search path
   // has a say in which file is opened.
   Dl_info self;

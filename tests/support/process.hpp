@@ -59,4 +59,19 @@ auto in_process(const environment& variables, Ask&& ask) {
   return answer;
 }
 
+/// Whether a copy of this process as it stands gets through this work. A copy has only the thread that made it, and
+/// hangs where another one held a lock.
+template <class Work>
+bool copy_gets_through(Work&& work) {
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(20);
+    work();
+    _exit(0);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  return status == 0;
+}
+
 }  // namespace orvo::test

@@ -1,5 +1,6 @@
 // The sequential kernels may be called from many threads at once, however little memory there is.
 #include <gtest/gtest.h>
+#include <malloc.h>
 #include <sys/resource.h>
 
 #include <atomic>
@@ -13,8 +14,8 @@
 
 using namespace orvo::test;
 
-/// How many of the products that `threads` threads compute at once differ from that of one thread
-static int wrong_products(int threads) {
+/// How many of these products differ from that of one thread when `threads` threads compute them at once
+static int wrong_products(int threads, int products = 16000) {
   const int64_t n = 150;
   const auto a = matrix<double>::random(n, n, 0, 1), b = matrix<double>::random(n, n, 0, 2);
   const auto product = [&](matrix<double>& c) {
@@ -28,7 +29,7 @@ static int wrong_products(int threads) {
   for (int t = 0; t < threads; ++t)
     team.emplace_back([&] {
       matrix<double> c(n, n);
-      for (int round = 0; round < 16000 / threads; ++round) {
+      for (int round = 0; round < products / threads; ++round) {
         product(c);
         wrong += memcmp(c.ptr(), expected.ptr(), n * n * sizeof(double)) != 0;
       }
@@ -37,14 +38,28 @@ static int wrong_products(int threads) {
   return wrong;
 }
 
+/// 300 MB are taken already: before this limit came there was room for two buffers.
+static bool limit_memory() {
+  const rlimit space{size_t{735} << 20, size_t{735} << 20};
+  mallopt(M_ARENA_MAX, 1);  // the heaps of the threads would reserve 64 MiB each, and leave no room for a stack
+  return setrlimit(RLIMIT_AS, &space) == 0;
+}
+
 TEST(openblas_buffers, threads_share_them_where_memory_is_limited) {
   if (under_sanitizer) GTEST_SKIP();
-  const auto wrong = in_process({}, [] {
-    // 300 MB are taken already: before the limit came there was room for two buffers.
-    const rlimit space{size_t{735} << 20, size_t{735} << 20};
-    return setrlimit(RLIMIT_AS, &space) == 0 ? wrong_products(8) : -1;
-  });
+  const auto wrong = in_process({}, [] { return limit_memory() ? wrong_products(8) : -1; });
   EXPECT_EQ(wrong, 0);
+}
+
+TEST(openblas_buffers, a_copy_of_the_process_takes_those_of_the_threads_it_lost) {
+  if (under_sanitizer) GTEST_SKIP();
+  const auto done = in_process({}, [] {
+    if (!limit_memory()) return false;
+    std::thread([] { wrong_products(1); }).detach();
+    usleep(10000);
+    return copy_gets_through([] { wrong_products(1, 1); });
+  });
+  EXPECT_EQ(done, true);
 }
 
 TEST(openblas_buffers, concurrent_products_are_equal_bit_for_bit) {

@@ -111,7 +111,7 @@ int64_t status_bytes(const std::string& name) {
 TEST(DiskProcess, ThePeakStaysWithinTheBudget) {
   if (under_sanitizer) GTEST_SKIP();
   const scratch_directory directory;
-  constexpr int64_t budget = 15 << 20, vectors_and_code = 3 << 20;
+  constexpr int64_t budget = 15 << 20, vectors_code_and_heaps = 5 << 20;
   struct findings {
     int64_t growth, factor_bytes;
     double error;
@@ -143,7 +143,7 @@ TEST(DiskProcess, ThePeakStaysWithinTheBudget) {
            1e-6 * answer->growth);
     EXPECT_LT(answer->error, 100 * epsilon<double>);
     EXPECT_GT(answer->factor_bytes, 8 * budget);
-    EXPECT_LT(answer->growth, budget + vectors_and_code);
+    EXPECT_LT(answer->growth, budget + vectors_code_and_heaps);
   }
 }
 

@@ -1,0 +1,31 @@
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "orvo/fft.h"
+#include "tests/support/process.hpp"
+
+using namespace orvo::test;
+
+/// Opens the adapter, and makes a plan in it for a prime length.
+static void prepare() {
+  const orvo_fft_problem problem = {.kind = ORVO_FFT_COMPLEX, .rank = 1, .length = {1009}, .count = 1};
+  orvo_fft* fft;
+  if (orvo_fft_prepare(&problem, &fft) != ORVO_FFT_OK) abort();
+  orvo_fft_free(fft);
+}
+
+TEST(adapter, serves_copies_of_the_process_that_are_made_while_other_threads_open_or_use_it) {
+  for (int round = 0; round < 15; ++round) {
+    const auto done = in_process({}, [] {
+      std::thread other([] {
+        for (int plan = 0; plan < 10; ++plan) prepare();
+      });
+      bool all = true;
+      for (int copy = 0; copy < 3; ++copy) all = all && copy_gets_through(prepare);
+      other.join();
+      return all;
+    });
+    ASSERT_EQ(done, true);
+  }
+}
