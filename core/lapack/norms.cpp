@@ -108,18 +108,18 @@ real_of<T> orvo_lapack_lansy_largest(const symmetric_view<T>& s, range columns) 
 }
 
 template <class T>
-real_of<T> orvo_lapack_lansy_sums(const symmetric_view<T>& s, range columns, real_of<T>* work) {
+real_of<T> orvo_lapack_lansy_sums(const symmetric_view<T>& s, range columns, real_of<T>* sums) {
   if (columns.empty()) return 0;
   for (int64_t j = columns.first; j < columns.last; ++j) {
     const range rows = s.strict_rows(j);
     const T diagonal = s.diagonal(j);
-    work[j] = sum_of_moduli(rows.size(), s.a.at(rows.first, j)) + sum_of_moduli(1, &diagonal);
+    sums[j - columns.first] = sum_of_moduli(rows.size(), s.a.at(rows.first, j)) + sum_of_moduli(1, &diagonal);
   }
   // The rest of these columns is stored as the rows of the same numbers.
   for (int64_t j = 0; j < s.a.cols; ++j)
     if (const range rows = overlap(s.strict_rows(j), columns); !rows.empty())
-      add_moduli(rows.size(), s.a.at(rows.first, j), work + rows.first);
-  return largest_modulus(columns.size(), work + columns.first);
+      add_moduli(rows.size(), s.a.at(rows.first, j), sums + (rows.first - columns.first));
+  return largest_modulus(columns.size(), sums);
 }
 
 #define INSTANTIATE(p, T)                                                                         \

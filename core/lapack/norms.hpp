@@ -66,7 +66,7 @@ ORVO_CORE_API orvo::real_of<T> orvo_lapack_ps_xlange(orvo::norm_kind norm, orvo:
 /// The largest modulus in some columns of a stored triangle
 template <class T>
 ORVO_CORE_API orvo::real_of<T> orvo_lapack_lansy_largest(const orvo::symmetric_view<T>& s, orvo::range columns);
-/// Writes the sums of moduli of some columns of the whole matrix to their places in work, and returns the largest.
+/// Writes the sums of moduli of some columns of the whole matrix, one after the other, and returns the largest.
 template <class T>
 ORVO_CORE_API orvo::real_of<T> orvo_lapack_lansy_sums(const orvo::symmetric_view<T>& s, orvo::range columns,
-                                                      orvo::real_of<T>* work);
+                                                      orvo::real_of<T>* sums);

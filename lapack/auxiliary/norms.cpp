@@ -9,8 +9,21 @@ using namespace orvo;
 
 namespace {
 
-/// Sums that are written side by side are divided in such pieces, which keeps the threads off each other's cache lines.
-constexpr int64_t granule_of_sums = 16;
+/// A thread adds up so many rows at a time in memory of its own: in `work`, neighbours would write to the same cache
+/// line for every column.
+constexpr int64_t sums_at_once = 512;
+
+/// sum(block, sums) adds up a block of `rows` and returns the largest sum; all are kept in `work`.
+template <class R, class Sum>
+R largest_sum(range rows, R* work, Sum&& sum) {
+  R largest = 0;
+  in_blocks(rows, sums_at_once, [&](range block) {
+    R sums[sums_at_once];
+    largest = larger(largest, sum(block, sums));
+    std::copy_n(sums, block.size(), work + block.first);
+  });
+  return largest;
+}
 
 template <class T>
 int64_t norm_threads(norm_kind norm, int64_t n, double elements) {
@@ -69,8 +82,9 @@ R orvo_lapack_lange(norm_kind norm, matrix_view<const T> a, R* work) {
   return largest_of_parts<R>(threads, [&](int64_t part, int64_t parts) {
     if (norm != norm_kind::infinity)
       return orvo_lapack_ps_xlange(norm, a.columns(split_remainder_first(a.cols, parts, part)), work);
-    const range rows = split_granules(a.rows, granule_of_sums, parts, part);
-    return orvo_lapack_ps_xlange(norm, a.block(rows, {0, a.cols}), work + rows.first);
+    return largest_sum(split_remainder_first(a.rows, parts, part), work, [&](range rows, R* row_sums) {
+      return orvo_lapack_ps_xlange(norm, a.block(rows, {0, a.cols}), row_sums);
+    });
   });
 }
 
@@ -102,10 +116,11 @@ R orvo_lapack_lansy(norm_kind norm, const symmetric_view<T>& s, R* work) {
   const double whole = static_cast<double>(n) * n;
   const int64_t threads = norm_threads<T>(norm, n, sums ? whole : whole / 2);
   if (norm == norm_kind::frobenius) return frobenius_norm(s, threads);
+  const auto sums_of = [&](range columns, R* column_sums) { return orvo_lapack_lansy_sums(s, columns, column_sums); };
   return largest_of_parts<R>(threads, [&](int64_t part, int64_t parts) {
     R value = 0;
-    for (const range columns : orvo_lapack_mirrored_split({0, n}, parts, part, sums ? granule_of_sums : 1))
-      value = larger(value, sums ? orvo_lapack_lansy_sums(s, columns, work) : orvo_lapack_lansy_largest(s, columns));
+    for (const range columns : orvo_lapack_mirrored_split({0, n}, parts, part))
+      value = larger(value, sums ? largest_sum(columns, work, sums_of) : orvo_lapack_lansy_largest(s, columns));
     return value;
   });
 }

@@ -1,7 +1,8 @@
-// Solves for many right-hand sides beside the threaded OpenBLAS:   solves [PART OF A NAME]
+// Solves with factors beside the threaded OpenBLAS:   solves [PART OF A NAME]
 #include <numeric>
 
 #include "bench/support/in_place.hpp"
+#include "orvo/blas.h"
 #include "orvo/lapack.h"
 
 using namespace orvo::bench;
@@ -34,8 +35,40 @@ static void solves(const selection& chosen, int64_t n, int64_t width, int64_t nr
   });
 }
 
+// Solves with full factors, as orvo/lapack.h puts them together
+static void dgetrs(const char*, const int64_t* n, const int64_t* nrhs, const double* a, const int64_t* lda,
+                   const int64_t* ipiv, double* b, const int64_t* ldb, int64_t*) {
+  const int64_t first = 1, one_by_one = 1;
+  const double one = 1;
+  orvo_lapack_dlaswp(nrhs, b, ldb, &first, n, ipiv, &one_by_one);
+  orvo_blas_dtrsm("L", "L", "N", "U", n, nrhs, &one, a, lda, b, ldb);
+  orvo_blas_dtrsm("L", "U", "N", "N", n, nrhs, &one, a, lda, b, ldb);
+}
+static void dpotrs(const char* uplo, const int64_t* n, const int64_t* nrhs, const double* a, const int64_t* lda,
+                   double* b, const int64_t* ldb, int64_t*) {
+  const double one = 1;
+  orvo_blas_dtrsm("L", uplo, "N", "N", n, nrhs, &one, a, lda, b, ldb);
+  orvo_blas_dtrsm("L", uplo, "T", "N", n, nrhs, &one, a, lda, b, ldb);
+}
+
+static void solves_with_full_factors(const selection& chosen, int64_t n, int64_t nrhs) {
+  const std::string shape = std::to_string(n) + ", " + std::to_string(nrhs);
+  const std::vector<double> b = random_array<double>(n * nrhs);
+  std::vector<int64_t> ipiv(n);
+  std::iota(ipiv.begin(), ipiv.end(), 1);
+  std::vector<double> a = random_array<double>(n * n, 1.0 / n);
+  for (int64_t i = 0; i < n; ++i) a[i * (n + 1)] = 1;
+  int64_t info;
+  chosen.beside_rival("dgetrs " + shape, 2.0 * n * n * nrhs, b, dgetrs, [&](auto* routine, double* x) {
+    routine("N", &n, &nrhs, a.data(), &n, ipiv.data(), x, &n, &info);
+  });
+  chosen.beside_rival("dpotrs " + shape, 2.0 * n * n * nrhs, b, dpotrs,
+                      [&](auto* routine, double* x) { routine("L", &n, &nrhs, a.data(), &n, x, &n, &info); });
+}
+
 int main(int argc, char** argv) {
   const selection chosen(argc, argv);
+  for (const int64_t n : {20, 50, 200, 1000}) solves_with_full_factors(chosen, n, 1);
   solves(chosen, 50, 5, 8);
   solves(chosen, 2000, 100, 256);
 }

@@ -13,17 +13,19 @@ template <class T>
 using gemm_routine = void(const char*, const char*, const int64_t*, const int64_t*, const int64_t*, const T*, const T*,
                           const int64_t*, const T*, const int64_t*, const T*, T*, const int64_t*);
 
+/// C = op(A) B, where op(A) is A, or A^T for 'T'
 template <class T>
-static void measure(char letter, gemm_routine<T>* ours, int64_t m, int64_t n, int64_t k) {
+static void measure(char letter, gemm_routine<T>* ours, int64_t m, int64_t n, int64_t k, char transa = 'N') {
   const std::vector<T> a(m * k, T(0.5)), b(k * n, T(0.25));
   std::vector<T> c(m * n);
   const T one = 1, zero = 0;
+  const int64_t lda = transa == 'N' ? m : k;
   const auto run = [&](gemm_routine<T>* gemm) {
-    gemm("N", "N", &m, &n, &k, &one, a.data(), &m, b.data(), &k, &zero, c.data(), &m);
+    gemm(&transa, "N", &m, &n, &k, &one, a.data(), &lda, b.data(), &k, &zero, c.data(), &m);
   };
   auto* theirs = rival<gemm_routine<T>>((std::string(1, letter) + "gemm_").c_str());
-  const std::string name =
-      std::string(1, letter) + "gemm " + std::to_string(m) + " x " + std::to_string(n) + " x " + std::to_string(k);
+  const std::string name = std::string(1, letter) + "gemm " + (transa == 'N' ? "" : "A^T B ") + std::to_string(m) +
+                           " x " + std::to_string(n) + " x " + std::to_string(k);
   report(name.c_str(), (orvo::is_complex<T> ? 8e-9 : 2e-9) * m * n * k, "GF/s",
          compare([&] { run(ours); }, [&] { run(theirs); }, 0.3));
 }
@@ -35,6 +37,9 @@ static void measure_all(char letter, gemm_routine<T>* ours, int64_t largest) {
   measure(letter, ours, 4000, 40, 4000);
   measure(letter, ours, 40, 4000, 4000);
   measure(letter, ours, 300, 300, 20000);
+  for (const int64_t n : {10, 100, 700}) measure(letter, ours, n, n, 20000, 'T');
+  for (const int64_t depth : {2, 4, 7})
+    for (const int64_t n : {200, 2000}) measure(letter, ours, n, n, depth);
 }
 
 int main(int argc, char** argv) {

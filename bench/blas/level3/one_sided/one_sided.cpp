@@ -63,7 +63,7 @@ int main(int argc, char** argv) {
   int next = 1;
   if (argc > 1 && !isdigit(*argv[1])) only = argv[next++];
   for (int i = next; i + 1 < argc; i += 2) shapes.push_back({atoll(argv[i]), atoll(argv[i + 1])});
-  if (shapes.empty()) shapes = {{100, 100}, {300, 300}, {1000, 1000}, {2000, 50}};
+  if (shapes.empty()) shapes = {{50, 50}, {100, 100}, {160, 160}, {300, 300}, {500, 500}, {1000, 1000}, {2000, 50}};
   for (const auto& [order, rhs] : shapes) {
 #define MEASURE(p, T) one_sided<T>(order, rhs, orvo_blas_##p##trsm, orvo_blas_##p##trmm, orvo_blas_##p##symm);
     ORVO_FOR_EACH_PRECISION(MEASURE)

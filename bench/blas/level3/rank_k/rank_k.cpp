@@ -61,7 +61,8 @@ static void measure(int64_t n, int64_t k, rank_k_type<T, R>* rank_k, rank_2k_typ
 int main(int argc, char** argv) {
   std::vector<std::pair<int64_t, int64_t>> shapes;
   for (int i = 1; i + 1 < argc; i += 2) shapes.push_back({atoll(argv[i]), atoll(argv[i + 1])});
-  if (shapes.empty()) shapes = {{100, 100}, {300, 300}, {1000, 1000}, {100, 3000}};
+  if (shapes.empty())
+    shapes = {{100, 100}, {300, 300}, {1000, 1000}, {100, 3000}, {350, 20000}, {1000, 20000}, {3000, 30}};
   for (const auto& [n, k] : shapes) {
 #define SYMMETRIC(p, T) \
   measure<T, T>(n, k, orvo_blas_##p##syrk, orvo_blas_##p##syr2k, orvo_blas_##p##gemm, {"syrk", "syr2k"}, "T");
