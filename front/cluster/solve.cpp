@@ -1,5 +1,5 @@
 // The substitution on both roads: the way into the order of the factor and back, and the call of the layer's driver.
-#include "cluster_solver/rank_factor.hpp"
+#include "cluster_solver/solve/arguments.hpp"
 #include "front/cluster/led_solve.hpp"
 #include "front/cluster/store_road.hpp"
 #include "front/cluster/structure_road.hpp"
@@ -29,76 +29,49 @@ class store_substitution {
     // Threads speed one column up only where each has a leaf of its own.
     const bool threads_help = nrhs > 1 || (job_.comm.size() == 2 && road_.leaves == 8);
     const solver::scoped_budget budget(threads_help ? job_.options.threads : 1);
-    const I status = job_.is_root() ? call(of_root(), nrhs, columns) : call(of_store(), nrhs, columns);
-    require(status == 0, ORVO_SOLVER_NO_MEMORY);
+    solve_call<T, I> call = job_.is_root() ? of_root() : of_store();
+    call.form = pds::form_of_matrix_type(job_.mtype, job_.has_u(), job_.options.single_pivots);
+    call.leaves = road_.leaves;
+    call.phase = options_.step;
+    call.transpose_mode = options_.operation;
+    call.nrhs = nrhs;
+    call.x = columns;
+    call.marks = road_.solves.marks.data();
+    call.comm_number = job_.comm.number();
+    require(call_solve<solve_calls<T, I>>(call) == 0, ORVO_SOLVER_NO_MEMORY);
   }
 
  private:
-  /// What this rank holds; rank 0 needs neither the block of parameters nor the map.
-  struct held_factor {
-    pds::factor_structure<I> structure;
-    pds::factor_values<T, I> values;
-    const I* tree;
-    const orvo_pds_share_info* share_info = nullptr;
-    const I *panel_bounds = nullptr, *tree_ranks = nullptr;
-  };
-
-  held_factor of_root() const {
-    return {road_.plan.structure(),
-            {road_.l_values.data(), road_.u_values.data(), road_.col_factor_data.data(), road_.col_fct_data.data()},
-            road_.plan.snode_range.data()};
+  solve_call<T, I> of_root() const {
+    solve_call<T, I> call;
+    call.structure = road_.plan.structure();
+    call.values = {road_.l_values.data(), road_.u_values.data(), road_.col_factor_data.data(),
+                   road_.col_fct_data.data()};
+    call.tree = road_.plan.snode_range.data();
+    return call;
   }
 
-  held_factor of_store() const {
+  solve_call<T, I> of_store() const {
     const rank_store<T, I>& store = road_.store;
     const orvo_pds_vbsr_record blocks = store.vbsr ? *store.vbsr : orvo_pds_vbsr_record{};
-    return {{.super_first_col = store.super_first_col,
-             .super_rows_start = store.super_rows_start,
-             .super_rows = store.super_rows,
-             .l_col_start = store.l_col_start,
-             .u_col_start = store.u_col_start,
-             .col_value_start = blocks.col_value_start,
-             .row_offset = blocks.row_offset,
-             .col_scalar_start = blocks.col_scalar_start},
-            {road_.l_factor, road_.u_factor, store.col_factor_data, store.col_fct_data},
-            store.tree,
-            store.share_info,
-            store.panel_bounds,
-            store.tree_ranks};
-  }
-
-  I call(const held_factor& held, int64_t count, T* columns) const {
-    using calls = solve_calls<T, I>;
-    const pds::factor_structure<I>& f = held.structure;
-    const bool variable_blocks = road_.sizes.variable_blocks != 0;
-    const pds::factor_form form = pds::form_of_matrix_type(job_.mtype, job_.has_u(), job_.options.single_pivots);
-    const pds::form_switches<I> switches(form);
-    const I n = static_cast<I>(road_.sizes.n), num_supernodes = static_cast<I>(road_.sizes.num_supernodes);
-    const I block_size = static_cast<I>(variable_blocks ? 1 : road_.sizes.block_size);
-    const I nrhs = static_cast<I>(count), leaves = static_cast<I>(road_.leaves);
-    const I phase = options_.step, transpose_mode = options_.operation;
-    const int32_t number = job_.comm.number();
-    I status = 0;
-
-    // The drivers for one column take the marks as a further argument.
-    const auto run = [&](auto fixed, auto variable, auto... marks) {
-      const auto run_driver = [&](auto driver, auto... blocks) {
-        driver(held.share_info, &n, nullptr, &nrhs, nullptr, &num_supernodes, f.super_first_col, f.super_rows_start,
-               f.super_rows, f.l_col_start, held.values.l_values, f.u_col_start, held.values.u_values,
-               held.values.col_factor_data, held.values.col_fct_data, columns, &switches.pivot_mode, marks..., &leaves,
-               held.tree, held.panel_bounds, held.tree_ranks, &switches.unsymmetric, &switches.factor_kind,
-               &switches.hermitian_sign, &phase, &transpose_mode, &block_size, &status, &number, blocks...);
-      };
-      if (variable_blocks)
-        run_driver(variable, f.col_value_start, f.row_offset, f.col_scalar_start);
-      else
-        run_driver(fixed);
-    };
-    if (count == 1)
-      run(calls::one, calls::one_vbsr, road_.solves.marks.data());
-    else
-      run(calls::many, calls::many_vbsr);
-    return status;
+    solve_call<T, I> call;
+    call.structure = {.n = road_.sizes.n,
+                      .num_supernodes = road_.sizes.num_supernodes,
+                      .block_size = store.vbsr ? 1 : road_.sizes.block_size,
+                      .super_first_col = store.super_first_col,
+                      .super_rows_start = store.super_rows_start,
+                      .super_rows = store.super_rows,
+                      .l_col_start = store.l_col_start,
+                      .u_col_start = store.u_col_start,
+                      .col_value_start = blocks.col_value_start,
+                      .row_offset = blocks.row_offset,
+                      .col_scalar_start = blocks.col_scalar_start};
+    call.values = {road_.l_factor, road_.u_factor, store.col_factor_data, store.col_fct_data};
+    call.tree = store.tree;
+    call.share_info = store.share_info;
+    call.panel_bounds = store.panel_bounds;
+    call.tree_ranks = store.tree_ranks;
+    return call;
   }
 
   const job& job_;

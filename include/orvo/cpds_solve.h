@@ -25,16 +25,25 @@ ORVO_BEGIN_DECLS
  * The switches, and the three arrays of variable blocks (vbsr), are those of orvo_pds_blkslv_ll; blk_row_off lies
  * beside row_index. Between single steps (solve_part 1 to 3) slv_omp_nrhs leaves the rows of an indefinite system in
  * their pivoted order and slv_omp does not, so take all three steps with the same routine. */
-#define ORVO_CPDS_LEADING_PARAMETERS(T, I)                                                                  \
-  const void *share_info, const I *n_block_rows, const void *unused3 ORVO_PDS_UNREAD, const I *nrhs,        \
-      const void *unused5 ORVO_PDS_UNREAD, const I *n_supernodes, ORVO_PDS_FACTOR_PARAMETERS(T, I), T *rhs, \
-      const I *pivot_kind
-#define ORVO_CPDS_TRAILING_PARAMETERS(I)                                                                              \
-  const I *n_leaves, const I *tree, const I *panel_bounds, const I *tree_ranks, const I *unsym, const I *factor_kind, \
-      const I *sym_kind, const I *solve_part, const I *transposed, const I *block_size, I *status, const int32_t *comm
+// All arguments but the first, share_info, as X(type, name). FLAGS is X(I*, sn_flags) for one column, else nothing.
+// clang-format off
+#define ORVO_CPDS_SOLVE_ARGUMENTS(X, FLAGS, T, I)                                                                     \
+  X(const I*, n_block_rows) X(const void*, unused3) X(const I*, nrhs) X(const void*, unused5)                         \
+  X(const I*, n_supernodes) X(const I*, sn_start) X(const int64_t*, sn_row_ptr) X(const I*, row_index)                \
+  X(const int64_t*, col_ptr) X(const T*, l_values) X(const int64_t*, u_col_ptr) X(const T*, u_values)                 \
+  X(const I*, ipiv) X(const I*, ipiv_t) X(T*, rhs) X(const I*, pivot_kind) FLAGS X(const I*, n_leaves)                \
+  X(const I*, tree) X(const I*, panel_bounds) X(const I*, tree_ranks) X(const I*, unsym) X(const I*, factor_kind)     \
+  X(const I*, sym_kind) X(const I*, solve_part) X(const I*, transposed) X(const I*, block_size) X(I*, status)         \
+  X(const int32_t*, comm)
+// clang-format on
+#define ORVO_CPDS_ONE_COLUMN_ARGUMENTS(X, T, I) ORVO_CPDS_SOLVE_ARGUMENTS(X, X(I*, sn_flags), T, I)
+#define ORVO_CPDS_MANY_COLUMNS_ARGUMENTS(X, T, I) ORVO_CPDS_SOLVE_ARGUMENTS(X, , T, I)
+
+#define ORVO_CPDS_PARAMETER(type, name) , type name
 #define ORVO_CPDS_ONE_COLUMN_PARAMETERS(T, I) \
-  ORVO_CPDS_LEADING_PARAMETERS(T, I), I *sn_flags, ORVO_CPDS_TRAILING_PARAMETERS(I)
-#define ORVO_CPDS_MANY_COLUMNS_PARAMETERS(T, I) ORVO_CPDS_LEADING_PARAMETERS(T, I), ORVO_CPDS_TRAILING_PARAMETERS(I)
+  const void* share_info ORVO_CPDS_ONE_COLUMN_ARGUMENTS(ORVO_CPDS_PARAMETER, T, I)
+#define ORVO_CPDS_MANY_COLUMNS_PARAMETERS(T, I) \
+  const void* share_info ORVO_CPDS_MANY_COLUMNS_ARGUMENTS(ORVO_CPDS_PARAMETER, T, I)
 #define ORVO_CPDS_DECLARE_SOLVES_OF(copy, values, T, I)                                              \
   ORVO_API I orvo_pds_##copy##slv_omp_##values(ORVO_CPDS_ONE_COLUMN_PARAMETERS(T, I));               \
   ORVO_API I orvo_pds_##copy##slv_omp_vbsr_##values(ORVO_CPDS_ONE_COLUMN_PARAMETERS(T, I),           \
