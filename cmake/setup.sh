@@ -11,7 +11,7 @@ preset=${preset:-release}
 packages=("${library_packages[@]}")
 [ "$purpose" = test ] && packages+=("${test_packages[@]}")
 [ "$purpose" = bench ] && packages+=("${bench_packages[@]}")
-[ "$preset" = tsan ] && packages+=(clang-19 libclang-rt-19-dev libomp-19-dev)
+[ "$preset" = tsan ] && packages+=(clang-19 llvm-19 libclang-rt-19-dev libomp-19-dev)
 build_folder=build; [ "$preset" = release ] || build_folder+=-$preset
 
 installed() { dpkg-query -W -f '${db:Status-Status}' "$1" 2>/dev/null | grep -qx installed; }
