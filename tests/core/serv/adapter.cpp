@@ -16,6 +16,7 @@ static void prepare() {
 }
 
 TEST(adapter, serves_copies_of_the_process_that_are_made_while_other_threads_open_or_use_it) {
+  if (under_sanitizer) GTEST_SKIP() << "its own allocator may be locked in a copy";
   for (int round = 0; round < 15; ++round) {
     const auto done = in_process({}, [] {
       std::thread other([] {
