@@ -197,13 +197,14 @@ void orvo_serv_ensure_initialized() {
   const std::lock_guard guard(init_mutex);  // without memory this throws; the next call then tries again
   if (settings.init_pending.load(relaxed) == 0) return;
   orvo_serv_read_thread_env();
-  orvo_serv_topology& t = orvo_topology;
-  orvo_serv_detect_topology(t.cpus, t.cores, t.logical);
+  orvo_serv_topology t;
+  const bool detected = orvo_serv_detect_topology(t.cpus, t.cores, t.logical);
   const int32_t quota = GetProcessorQuota();
   for (int32_t* count : {&t.cpus, &t.cores, &t.logical}) *count = std::min(*count, quota);
   t.cores_per_cpu = t.cores / t.cpus;
   t.ht = t.cores != t.logical;
-  settings.init_pending.store(0, std::memory_order_release);
+  orvo_topology = t;
+  if (detected) settings.init_pending.store(0, std::memory_order_release);  // else the next call looks again
 }
 
 void orvo_serv_set_num_threads(int32_t n) {

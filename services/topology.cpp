@@ -11,14 +11,18 @@
 
 using namespace orvo::platform;
 
-void orvo_serv_detect_topology(int32_t& cpus, int32_t& cores, int32_t& logical) {
+bool orvo_serv_detect_topology(int32_t& cpus, int32_t& cores, int32_t& logical) {
   cpus = cores = logical = 1;
   uint32_t length = 0;
-  if (GetLogicalProcessorInformationEx(nullptr, &length)) return;
-  if (GetLastError() == ERROR_NOT_SUPPORTED) return orvo_serv_legacy_cpu_topology(cpus, cores, logical);
-  if (GetLastError() != ERROR_INSUFFICIENT_BUFFER) return;
+  if (GetLogicalProcessorInformationEx(nullptr, &length)) return true;
+  if (GetLastError() == ERROR_NOT_SUPPORTED) {
+    orvo_serv_legacy_cpu_topology(cpus, cores, logical);
+    return true;
+  }
+  if (GetLastError() != ERROR_INSUFFICIENT_BUFFER) return true;
   const orvo::work_buffer<char> records(length);
-  if (!records || !GetLogicalProcessorInformationEx(records.data(), &length)) return;
+  if (!records) return false;
+  if (!GetLogicalProcessorInformationEx(records.data(), &length)) return true;
 
   int32_t counts[2] = {};  // by relationship: cores, NUMA nodes
   for (const char* at = records.data(); at < records.data() + length;) {
@@ -30,6 +34,7 @@ void orvo_serv_detect_topology(int32_t& cpus, int32_t& cores, int32_t& logical) 
   cores = counts[RelationProcessorCore];
   cpus = std::max(1, counts[RelationNumaNode]);
   logical = GetActiveProcessorCount();
+  return true;
 }
 
 // --- the legacy way: an identifier holds, from the top, the package, the core and the thread of a processor

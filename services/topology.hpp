@@ -14,8 +14,8 @@ struct orvo_serv_topology {
 };
 
 /// The processors that this process may use: from the system's list, or by the legacy way where it keeps none. Where
-/// either fails, the machine counts as one processor with one core.
-void orvo_serv_detect_topology(int32_t& cpus, int32_t& cores, int32_t& logical);
+/// either fails, the machine counts as one processor with one core. False without memory: it is worth another look.
+bool orvo_serv_detect_topology(int32_t& cpus, int32_t& cores, int32_t& logical);
 /// Visits every processor and reads its identifier. Only for a process that may use all of the machine's (64 at most).
 void orvo_serv_legacy_cpu_topology(int32_t& cpus, int32_t& cores, int32_t& logical);
 

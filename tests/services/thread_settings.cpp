@@ -11,6 +11,7 @@
 
 #include "orvo/serv.h"
 #include "orvo/threaders.h"
+#include "platform/processors.hpp"
 #include "services/team.hpp"
 #include "services/topology.hpp"
 #include "tests/support/process.hpp"
@@ -182,6 +183,16 @@ TEST(thread_settings, a_first_call_without_memory_can_be_repeated) {
     }
   });
   EXPECT_EQ(answer, std::pair(true, 5));
+}
+
+TEST(thread_settings, processors_are_counted_again_after_a_count_without_memory) {
+  const auto seen = in_process({}, [] {
+    orvo_core_seam.allocations = orvo_core_seam.fail_allocation = 0;
+    const int32_t first = orvo_serv_get_nlogicalcores();
+    return std::pair(first, orvo_serv_get_nlogicalcores());
+  });
+  using namespace orvo::platform;
+  EXPECT_EQ(seen, std::pair(1, std::min(GetActiveProcessorCount(), GetProcessorQuota())));
 }
 
 TEST(thread_settings, a_copy_made_during_the_first_call_can_call) {
