@@ -116,7 +116,8 @@ struct nesting {
   int64_t threads = 1;
 };
 
-/// One level: bisects `whole`, numbers and records its separator, makes the two parts and consumes it.
+/// One level: bisects `whole`, numbers and records its separator, makes the two parts and consumes it. A graph without
+/// a good cut is ordered as a whole, and the parts stay empty.
 template <class I>
 ordering_status bisect(orvo_pds_metis_ctrl<I>& control, const dissection<I>& job, graph_part<I>& whole,
                        graph_part<I>& left, graph_part<I>& right, const thread_group& threads);

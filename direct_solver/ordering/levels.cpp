@@ -10,8 +10,10 @@ namespace {
 
 constexpr int most_searches = 6;
 
-/// Whether a graph whose levels have at most `widest` vertices is many times as long as it is wide
-bool is_narrow(int64_t widest, int64_t size) { return 16 * widest * widest <= size; }
+/// A graph is narrow if it is so many times as long as its widest level. A level then is a good cut, however many edges
+/// lie within it, and for the larger number minimum degree does as well as a dissection.
+constexpr int64_t narrow_for_cuts = 8, narrow_for_minimum_degree = 16;
+bool is_narrow(int64_t widest, int64_t size, int64_t times) { return times * widest * widest <= size; }
 
 template <class I>
 class level_search {
@@ -20,7 +22,7 @@ class level_search {
   explicit operator bool() const { return found_ && level_; }
 
   /// Finds the root's component. It gives up, and returns false, where many edges lie within the levels, unless these
-  /// are narrow.
+  /// are narrow. From somewhere in the middle they are twice as wide as from the far end.
   bool run(I root) {
     std::fill_n(level_.data(), graph_.size, -1);
     widest_ = 0;
@@ -33,14 +35,13 @@ class level_search {
     std::fill_n(level_.data(), graph_.size, -1);
     for (I root = 0, first = 0; root < graph_.size; ++root) {
       if (level_[root] >= 0) continue;
-      // From somewhere in the middle the levels are twice as wide as from the far end.
       widest_ = 0;
       const I end = reach(root, first, until::wide);
       if (end < 0) return false;
       for (I k = first; k < end; ++k) level_[found_[k]] = -1;
       widest_ = 0;
       reach(found_[end - 1], first, until::all_found);
-      if (!is_narrow(widest_, graph_.size)) return false;
+      if (!is_narrow(widest_, graph_.size, narrow_for_minimum_degree)) return false;
       first = end;
     }
     return true;
@@ -72,6 +73,8 @@ class level_search {
   bool found_all() const { return reached_ == graph_.size; }
   I level(I v) const { return level_[v]; }
   I depth() const { return level_[found().back()]; }
+
+  bool found_narrow() const { return is_narrow(widest_, reached_, narrow_for_cuts); }
 
   /// Whether the component has no cycle
   bool found_tree() const {
@@ -141,7 +144,7 @@ class level_search {
       if (level_[found_[k]] > level) {
         ++level;
         widest_ = std::max<I>(widest_, end - k);  // The whole level is found, and nothing of the next one.
-        if (giving_up == until::wide && !is_narrow(widest_ / 2, graph_.size)) return -1;
+        if (giving_up == until::wide && !is_narrow(widest_ / 2, graph_.size, narrow_for_minimum_degree)) return -1;
       }
       for (const I u : graph_.neighbours_of(found_[k])) {
         if (level_[u] == level) ++edges_within;
@@ -150,7 +153,7 @@ class level_search {
         found_[end++] = u;
       }
       if (giving_up == until::many_edges_within && edges_within > most_within + k / 16 &&
-          !is_narrow(widest_, graph_.size))
+          !is_narrow(widest_ / 2, graph_.size, narrow_for_cuts))
         return -1;
     }
     return end;
@@ -235,7 +238,13 @@ bool cut_at_level(const graph_view<I>& graph, cut& found, cut_quality& quality) 
   // Around a hub, nearly everything may lie in one level.
   if (2 * found.weights.difference() > found.weights.total() || found.weights.separator() == 0) return true;
   const bool has_a_waist = 2 * lightest < found.weights.separator();
-  quality = has_a_waist || !search.connected(middle) ? cut_quality::doubtful : cut_quality::good;
+  quality = cut_quality::good;
+  if (has_a_waist)
+    quality = cut_quality::doubtful;
+  else if (search.found_narrow())
+    quality = cut_quality::certain;
+  else if (!search.connected(middle))
+    quality = cut_quality::doubtful;
   return true;
 }
 

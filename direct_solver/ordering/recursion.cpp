@@ -1,5 +1,7 @@
 // The recursion of nested dissection: by a group of threads that divides, on one thread, or forking into nested regions
 // of two.
+#include <cmath>
+
 #include "direct_solver/ordering/dissection.hpp"
 #include "direct_solver/ordering/separator.hpp"
 #include "orvo/pds_analysis.h"
@@ -51,6 +53,29 @@ ordering_status separate(const orvo_pds_metis_ctrl<I>& control, owned_graph<I>& 
   return ordered;
 }
 
+/// Gives a whole part its numbers, by minimum degree.
+template <class I>
+ordering_status number_whole(const dissection<I>& job, graph_part<I>& part) {
+  const int64_t n = part.graph.vertex_count;
+  const part_place& place = part.place;
+  ordering_status status = ordered;
+  if (part.small())
+    orvo_pds_metis_mmdorder(part.graph, job.order, place.last);
+  else
+    status = orvo_pds_amdorder(part.graph, job.order, place.last);
+  if (place.domains > 0 && n > 0)
+    record(job, place.domains == 1 ? place.first_leaf : place.separator_base + 1, n, place.last);
+  part.graph.consume();
+  return status;
+}
+
+/// Whether a separator is so much larger than that of a cube, n^(2/3), that dissection only adds fill: random graphs
+/// and those with a few hubs have no good cut.
+bool is_poor_cut(int64_t separator, int64_t vertices) {
+  constexpr double times_a_cube = 2;
+  return vertices > 1000 && static_cast<double>(separator) > times_a_cube * std::pow(vertices, 2.0 / 3);
+}
+
 }  // namespace
 
 template <class I>
@@ -67,6 +92,7 @@ ordering_status bisect(orvo_pds_metis_ctrl<I>& control, const dissection<I>& job
   if (status) return status;
 
   const int64_t separator = graph.separator_count;
+  if (is_poor_cut(separator, graph.vertex_count)) return number_whole(job, whole);
   for (int64_t i = 0; i < separator; ++i)
     job.order[graph.label[graph.separator[i]]] = static_cast<I>(place.last - 1 - i);
   ordering_status made[2];
@@ -125,7 +151,6 @@ template <class I>
 ordering_status order_by_minimum_degree(const dissection<I>& job, graph_part<I>& part, bool& done) {
   constexpr double edges_of_a_net = 1.25;  // for each vertex; a tree has one, and a grid two
   const owned_graph<I>& graph = part.graph;
-  const part_place& place = part.place;
   done = part.small();
   if (!done && graph.vertex_count <= job.largest_piece) {
     // Vertices without neighbours, as of fixed unknowns, don't make a mesh a net.
@@ -136,16 +161,7 @@ ordering_status order_by_minimum_degree(const dissection<I>& job, graph_part<I>&
     if (!done && !look_for_narrow_levels(view, done)) return ordering_no_memory;
   }
   if (!done) return ordered;
-
-  ordering_status status = ordered;
-  if (part.small())
-    orvo_pds_metis_mmdorder(graph, job.order, place.last);
-  else
-    status = orvo_pds_amdorder(graph, job.order, place.last);
-  if (place.domains > 0 && graph.vertex_count > 0)
-    record(job, place.domains == 1 ? place.first_leaf : place.separator_base + 1, graph.vertex_count, place.last);
-  part.graph.consume();
-  return status;
+  return number_whole(job, part);
 }
 
 template <class I>

@@ -75,7 +75,7 @@ enum class cut_quality {
   none,      // the graph is of another kind
   doubtful,  // it has a waist elsewhere, or the level falls into pieces
   good,
-  certain  // one vertex of a tree, or no separator at all: no component holds more than half of the graph
+  certain  // of a narrow graph; or one vertex of a tree, or none, as no component holds more than half of the graph
 };
 
 /// Cuts a graph at a level of a breadth-first search that starts on its rim. That is for long and thin graphs, and for
