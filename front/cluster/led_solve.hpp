@@ -114,25 +114,27 @@ class led_solve {
     return solver::refine(system, nrhs, sides.b, sides.x, rules_);
   }
 
-  /// On all ranks
+  /// On all ranks. Its blocks may lie otherwise than the caller's, so rank 0 tells how.
   void share_matrix() {
     if (memory_.matrix_shared) return;
     const int64_t rows = job_.shape.n;
-    int64_t sizes[] = {std::ssize(matrix_.rows.index), std::ssize(matrix_.values)};
-    comm_.bcast(sizes, std::ssize(sizes));
+    int64_t form[] = {matrix_.kind, matrix_.blocks_by_rows, std::ssize(matrix_.rows.index)};
+    comm_.bcast(form, std::ssize(form));
+    const int64_t entries = form[2];
+    const int64_t values = entries * job_.shape.block_size * job_.shape.block_size;
     together(comm_, [&] {
       if (job_.is_root()) return;
-      matrix_.kind = job_.shape.kind;
+      matrix_.kind = static_cast<orvo_solver_kind>(form[0]);
       matrix_.n = rows;
       matrix_.block_size = job_.shape.block_size;
-      matrix_.blocks_by_rows = job_.shape.blocks_by_rows;
+      matrix_.blocks_by_rows = form[1] != 0;
       matrix_.rows.start.resize(rows + 1);
-      matrix_.rows.index.resize(sizes[0]);
-      matrix_.values.resize(sizes[1]);
+      matrix_.rows.index.resize(entries);
+      matrix_.values.resize(values);
     });
     comm_.bcast(matrix_.rows.start.data(), rows + 1);
-    comm_.bcast(matrix_.rows.index.data(), sizes[0]);
-    comm_.bcast(matrix_.values.data(), sizes[1]);
+    comm_.bcast(matrix_.rows.index.data(), entries);
+    comm_.bcast(matrix_.values.data(), values);
     memory_.matrix_shared = true;
   }
 

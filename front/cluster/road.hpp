@@ -17,6 +17,9 @@
 //   solve         on both, front/cluster/solve.cpp, then
 //                 cluster_solver/solve/from_arguments.cpp      cluster_solver/solve/from_structure.cpp
 //                 then, on both, cluster_solver/solve/one_column.cpp or many_columns.cpp
+//
+// The store road's factor and solve reach the layer as records, which cluster_solver/store/arguments.hpp and
+// solve/arguments.hpp turn into the exported routines' arguments and back.
 #pragma once
 
 #include "front/cluster/job.hpp"

@@ -93,6 +93,7 @@ TEST(ClusterFront, BlocksMergedRowsAndQuarters) {
         s->expect_solution(1, unrefined(ORVO_SOLVER_CONJUGATE_TRANSPOSED));
         s->expect_solution(2, unrefined());
         s->expect_solution(2);
+        EXPECT_LE(s->solver.statistics().whole.iterations, 1);
       }
     }
   });
