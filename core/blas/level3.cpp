@@ -14,7 +14,9 @@ using orvo::real_of;
 template <class T>
 void orvo_blas_xgemm(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
                      const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
-  if (!orvo::refused_by_gemm(transa, transb, m, n, k, lda, ldb, ldc)) {
+  // Up to such an order a product takes less time than to check its arguments here, too.
+  constexpr int64_t tiny = 15;
+  if ((std::max({m, n, k}) > tiny || alpha == T(0)) && !orvo::refused_by_gemm(transa, transb, m, n, k, lda, ldb, ldc)) {
     if (orvo::gemm_blocked(orvo::gemm_part::all, transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc)) return;
     // OpenBLAS's AVX-512 kernels for small matrices multiply by an alpha of 0 too, and a NaN in A would reach C.
     if (alpha == T(0)) k = 0;

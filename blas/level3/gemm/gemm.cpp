@@ -174,13 +174,15 @@ void gemm_omp_driver_v2(const level3_call<T>& call) {
 // --- the host driver
 
 template <class T>
+static double gemm_microseconds(int64_t m, int64_t n, int64_t k) {
+  return level3_microseconds<T>(gemm_speed, static_cast<double>(m) * n * k);
+}
+
+template <class T>
 void orvo_blas_gemm_host(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
                          const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
   if (m < 1 || n < 1) return;
-  const double microseconds = level3_microseconds<T>(gemm_speed, static_cast<double>(m) * n * k);
-  if (!orvo::worth_a_team(microseconds) &&
-      std::min({m, n, k}) > 1)  // small: the plan would take longer than the product
-    return orvo_blas_xgemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  const double microseconds = gemm_microseconds<T>(m, n, k);
   if (orvo::refused_by_gemm(transa, transb, m, n, k, lda, ldb, ldc))
     return orvo_blas_xgemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   const auto a_desc = orvo_blas_describe(a, m, k, lda, transa), b_desc = orvo_blas_describe(b, k, n, ldb, transb);
@@ -234,6 +236,8 @@ void orvo_blas_gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, T
       !orvo::refused_by_gemm(transa, transb, m, n, k, lda, ldb, ldc) &&
       offer_to_cards(gemm_call<T>{transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}))
     return;
+  if (std::min({m, n, k}) > 1 && !orvo::worth_a_team(gemm_microseconds<T>(m, n, k)))
+    return orvo_blas_xgemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);  // sooner than a plan is made
   orvo_blas_gemm_host(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
 }
 

@@ -26,6 +26,9 @@ static double least_work(const gemm_kernel<T>& kernel, gemm_part part) {
   if (part != gemm_part::all) return 3e4;
   return letter == 'c' ? 3e4 : letter == 'z' ? 4e3 : 1e6;
 }
+/// Below this no kernel wins, and nobody need ask which one there is.
+template <class T>
+inline constexpr double least_of_any = pick<T>(3e4, 3e4, 3e4, 4e3);
 
 /// The rows of column j that belong to the part
 static range rows_in(gemm_part part, int64_t m, int64_t j) {
@@ -134,9 +137,9 @@ std::optional<gemm_in_blocks<T>> choose_gemm_in_blocks(gemm_part part, char tran
                                                        int64_t ldb, T beta) {
   // C is written once here. OpenBLAS fills it with zeros first and then adds, which counts when the depth is small.
   const int64_t least_depth = part == gemm_part::all && beta == T(0) ? 2 : 8;
-  if (std::min(m, n) < 8 || k < least_depth || alpha == T(0)) return {};
-  const gemm_kernel<T>* const kernel = choose_gemm_kernel<T>();
   const double work = static_cast<double>(m) * n * k / (part == gemm_part::all ? 1 : 2);
+  if (std::min(m, n) < 8 || k < least_depth || alpha == T(0) || work < least_of_any<T>) return {};
+  const gemm_kernel<T>* const kernel = choose_gemm_kernel<T>();
   if (!kernel || m < kernel->rows || work < least_work(*kernel, part)) return {};
   return gemm_in_blocks<T>{*kernel,
                            choose_gemm_blocks(*kernel, m, n, k),

@@ -90,8 +90,29 @@ template <class T>
   return info;
 }
 
+/// A tiny matrix, in place: it would hardly fill a register. x(i, j) = a[i row + j column] is L(i, j) or U(j, i).
+template <class T>
+int64_t factor_tiny(int64_t n, T* a, int64_t row, int64_t column) {
+  for (int64_t j = 0; j < n; ++j) {
+    T* const x = a + j * column;  // x(i, j) -= sum over k of x(i, k) conj(x(j, k))
+    for (int64_t k = 0; k < j; ++k) {
+      const T factor = conjugate(a[j * row + k * column]);
+      for (int64_t i = j; i < n; ++i) x[i * row] -= a[i * row + k * column] * factor;
+    }
+    const real_of<T> pivot = std::real(x[j * row]);
+    x[j * row] = pivot;
+    if (!(pivot > 0)) return j + 1;
+    const real_of<T> root = std::sqrt(pivot), reciprocal = 1 / root;
+    x[j * row] = root;
+    for (int64_t i = j + 1; i < n; ++i) x[i * row] *= reciprocal;
+  }
+  return 0;
+}
+
 template <class T>
 int64_t factor_by_halves(bool upper, int64_t n, T* a, int64_t lda) {
+  constexpr int64_t tiny = 10;
+  if (n <= tiny) return upper ? factor_tiny(n, a, lda, 1) : factor_tiny(n, a, 1, lda);
   if (n <= leaf) return factor_leaf(upper, n, a, lda);
   const int64_t n1 = round_up(n / 2, 8);
   const int64_t n2 = n - n1;
