@@ -118,6 +118,15 @@ struct pack {
       return {a * x.v};
   }
   friend pack operator*(real a, pack x) requires is_complex<T> { return {a * x.v}; }
+  /// i x
+  friend pack times_i(pack x) requires is_complex<T> { return {signs() * exchange_parts<real>(x.v)}; }
+  /// The sum of its numbers, half of them at a time
+  friend T total(pack x) {
+    if constexpr (size >= 2) x.v += moved<size / 2>(x.v);
+    if constexpr (size >= 4) x.v += moved<size / 4>(x.v);
+    if constexpr (size >= 8) x.v += moved<size / 8>(x.v);
+    return x[0];
+  }
   friend pack conjugate(pack x) {
     if constexpr (is_complex<T>)
       for (int64_t k = 1; k < lane_count<real>; k += 2) x.v[k] = -x.v[k];
@@ -143,6 +152,15 @@ struct pack {
   typedef double pair __attribute__((vector_size(16)));
   /// What holds the bits of one number, so that a complex one moves as a whole
   using piece = std::conditional_t<sizeof(T) == 16, pair, std::conditional_t<sizeof(T) == 8, double, float>>;
+  /// Each number `by` places further to the front
+  template <int64_t by>
+  static lanes<real> moved(lanes<real> x) {
+    constexpr size_t count = lane_count<real>, shift = by * sizeof(T) / sizeof(real);
+    return [&]<size_t... k>(std::index_sequence<k...>) {
+      return __builtin_shufflevector(x, x, ((k + shift) % count)...);
+    }
+    (std::make_index_sequence<count>{});
+  }
   /// (re, im) becomes (re, re) or (im, im)
   template <size_t part>
   static lanes<real> both_parts(lanes<real> x) {
@@ -150,9 +168,9 @@ struct pack {
     (std::make_index_sequence<lane_count<real>>{});
   }
   static lanes<real> everywhere(real a) { return a - lanes<real>{}; }
-  /// i x = signs() exchange_parts(x)
+  /// i x = signs() exchange_parts(x.v)
   static lanes<real> signs() {
-    lanes<real> all;
+    lanes<real> all{};
     for (int64_t k = 0; k < lane_count<real>; ++k) all[k] = k % 2 ? 1 : -1;
     return all;
   }

@@ -150,16 +150,33 @@ constexpr range split_two_groups(bool growing, int64_t n, int64_t p, int64_t t) 
   return split_granules(n - share, 8, p - half, t - half).moved_by(share);
 }
 
-/// Columns of a symmetric matrix that member t of a team of p updates
+/// Lines of a triangle that take all members as long: beside its elements, each line costs as much as 60 more.
+///                                                                           1000 over 4 -> growing 472 218 168 142
+inline range split_lines(bool growing, int64_t n, int64_t p, int64_t t) {
+  constexpr double start = 60.5;  // the first r lines of a growing triangle take r (r / 2 + start)
+  const double all = n * (0.5 * n + start);
+  const auto bound = [=](int64_t i) {
+    return i == p ? n : static_cast<int64_t>(std::sqrt(start * start + 2 * all * i / p) - start);
+  };
+  if (growing) return {bound(t), bound(t + 1)};
+  return {n - bound(p - t), n - bound(p - t - 1)};
+}
+
+/// Columns of a symmetric matrix that member t of a team of p multiplies
+inline range symv_part(int32_t processor, bool growing, int64_t n, int64_t p, int64_t t) {
+  return processor == cpu_avx512 ? split_lines(growing, n, p, t) : split_triangle(growing, n, p, t);
+}
+
+/// Those that it updates
 inline range syr_part(int32_t processor, bool growing, int64_t n, int64_t p, int64_t t) {
-  return processor == cpu_avx512 ? split_triangle(growing, n, p, t) : split_two_groups(growing, n, p, t);
+  return processor == cpu_avx512 ? split_lines(growing, n, p, t) : split_two_groups(growing, n, p, t);
 }
 
 /// Elements of x = op(A) x that it computes
 template <class T>
 range trmv_part(int32_t processor, bool growing, int64_t n, int64_t before, int64_t p, int64_t t) {
   if (processor != cpu_avx512) return split_two_groups(growing, n, p, t);
-  return on_cache_lines<T>(split_triangle(growing, n, p, t), n, before);
+  return on_cache_lines<T>(split_lines(growing, n, p, t), n, before);
 }
 
 }  // namespace orvo::level2

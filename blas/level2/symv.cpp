@@ -25,8 +25,9 @@ static void orvo_blas_symv(char uplo, int64_t n, T alpha, const T* a, int64_t ld
     if (!copy) return whole();
     orvo_blas_xcopy(n, x, incx, copy.data(), 1);
   }
+  const int32_t processor = orvo_serv_cpu_detect();
   const auto part = [&](int64_t p, int64_t parts, T* target) {
-    orvo_blas_xsymv_kernel(uplo, n, split_triangle(upper(uplo) == 'U', n, parts, p), alpha, a, lda,
+    orvo_blas_xsymv_kernel(uplo, n, symv_part(processor, upper(uplo) == 'U', n, parts, p), alpha, a, lda,
                            copy ? copy.data() : x, target);
   };
   sum_partial_vectors(threads, n * n / 2, n, beta, y, incy, part, whole);

@@ -2,62 +2,32 @@
 
 #include <algorithm>
 
+#include "core/blas/add_columns.hpp"
 #include "core/blas/level1.hpp"
 #include "core/blas/openblas.hpp"
-#include "core/prefetch.hpp"
-#include "core/registers.hpp"
+#include "core/range.hpp"
 #include "core/vector_part.hpp"
 
 using namespace orvo;
 
-/// y = sum of factor(c) A(:, c) + y for a few columns, and fetches the ones that begin `next` elements further on
-template <int columns, class T>
-static void add_columns(int64_t m, const T* factor, const T* a, int64_t lda, int64_t next, T* y) {
-  constexpr int64_t line = 64 / sizeof(T);
-  const auto fetch = [&](int64_t i) {
-    for (int c = 0; c < columns; ++c) prefetch(a + i + c * lda + next);
-  };
-  fetch(m - 1);  // may lie on a cache line that the loop doesn't begin
-  for (int64_t i = 0; i < m;) {
-    fetch(i);
-    const int64_t end = std::min(m, i + line);
-    for (; i + pack<T>::size <= end; i += pack<T>::size) {
-      auto sum = pack<T>::load(y + i);
-      for (int c = 0; c < columns; ++c) sum = multiply_add(factor[c], pack<T>::load(a + i + c * lda), sum);
-      sum.store(y + i);
-    }
-    for (; i < end; ++i)
-      for (int c = 0; c < columns; ++c) y[i] = multiply_add(factor[c], a[i + c * lda], y[i]);
-  }
-}
-
-/// Whether A is some rows of a larger matrix of real numbers. The processor doesn't foresee the jump from one column to
-/// the next.
-template <class T>
-static constexpr bool is_slab(int64_t m, int64_t lda) {
-  return !is_complex<T> && m >= 8 && lda >= 2 * m;
-}
+/// Whether A is some rows of a larger matrix. The processor doesn't foresee the jump from one column to the next.
+static constexpr bool is_slab(int64_t m, int64_t lda) { return m >= 8 && lda >= 2 * m; }
 
 /// y = alpha A x + beta y, y contiguous
 template <class T>
 static void multiply_slab(int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx, T beta,
                           T* y) {
   constexpr int64_t strip = 4096 / sizeof(T);  // rows: what is fetched ahead stays in the first cache
-  constexpr int width = 8;
+  constexpr int64_t width = 32;
   x = first_element(x, n, incx);
   for (int64_t i = 0; i < m; i += strip) {
     const int64_t rows = std::min(strip, m - i);
     for (int64_t k = i; k < i + rows; ++k) y[k] = scaled(beta, y[k]);
-    for (int64_t j = 0; j < n; j += width) {
-      T factor[width];
-      const int64_t columns = std::min<int64_t>(width, n - j);
-      for (int64_t c = 0; c < columns; ++c) factor[c] = alpha * x[(j + c) * incx];
-      const T* block = a + i + j * lda;
-      if (columns == width)
-        add_columns<width>(rows, factor, block, lda, j + 2 * width <= n ? width * lda : 0, y + i);
-      else
-        for (int64_t c = 0; c < columns; ++c) add_columns<1>(rows, factor + c, block + c * lda, lda, 0, y + i);
-    }
+    in_blocks({0, n}, width, [&](range block) {
+      T factors[width];
+      for (int64_t j = block.first; j < block.last; ++j) factors[j - block.first] = alpha * x[j * incx];
+      add_all_columns(rows, block.size(), factors, a + i + block.first * lda, lda, y + i, columns_at_once * lda);
+    });
   }
 }
 
@@ -130,7 +100,7 @@ ORVO_FOR_EACH_COMPLEX(WRAP_HEMV)
 template <class T>
 void orvo_blas_xgemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64_t lda, const T* x, int64_t incx,
                      T beta, T* y, int64_t incy) {
-  if (is_slab<T>(m, lda) && incy == 1 && is_plain_product(trans, m, n, alpha, lda, incx, incy))
+  if (is_slab(m, lda) && incy == 1 && is_plain_product(trans, m, n, alpha, lda, incx, incy))
     return multiply_slab(m, n, alpha, a, lda, x, incx, beta, y);
   const char letter = known_trans(trans);
   blas_routines<T>::gemv(&letter, &m, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);

@@ -82,3 +82,18 @@ TEST(syr, alpha_zero_leaves_the_matrix_whatever_the_vectors_hold) {
   orvo_blas_dsyr2("U", &n, &zero, x.data(), &one, x.data(), &one, a.data(), &n);
   EXPECT_EQ(std::count(a.begin(), a.end(), 2.0), n * n);
 }
+
+TEST(split_lines, gives_each_line_to_one_member_and_short_ones_fewer_elements) {
+  const auto bounds = [](bool growing, int64_t n, int64_t p) {
+    std::vector<int64_t> all;
+    for (int64_t t = 0; t < p; ++t) {
+      const range own = level2::split_lines(growing, n, p, t);
+      EXPECT_TRUE(t == 0 || own.first == all.back());
+      all.push_back(own.last);
+    }
+    return all;
+  };
+  EXPECT_EQ(bounds(true, 1000, 4), (std::vector<int64_t>{472, 690, 858, 1000}));
+  EXPECT_EQ(bounds(false, 1000, 4), (std::vector<int64_t>{142, 310, 528, 1000}));
+  EXPECT_EQ(bounds(true, 1, 8).back(), 1);
+}
