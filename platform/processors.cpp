@@ -1,5 +1,6 @@
 #include "platform/processors.hpp"
 
+#include <dirent.h>
 #include <omp.h>
 #include <sched.h>
 #include <unistd.h>
@@ -54,8 +55,8 @@ bool get_affinity(pid_t thread, affinity& mask) {
   return sched_getaffinity(thread, sizeof mask, reinterpret_cast<cpu_set_t*>(mask)) == 0;
 }
 
-/// The mask of the calling thread doesn't tell what the process may use: an OpenMP runtime that binds threads has moved
-/// it to a single place. That runtime knows all places; without any, the main thread has the mask of the process.
+/// The mask of one thread doesn't tell what the process may use. An OpenMP runtime that binds threads has moved this
+/// one to a single place, but knows all places. Without any, the program may have pinned its threads one by one.
 processor_set allowed_processors() {
   if (orvo_core_seam.allowed_processors) return parse_list(orvo_core_seam.allowed_processors);
   processor_set set;
@@ -64,10 +65,19 @@ processor_set allowed_processors() {
     omp_get_place_proc_ids(place, members.data());
     set.insert(members.begin(), members.end());
   }
-  affinity mask;
-  if (set.empty() && get_affinity(getpid(), mask))
+  if (!set.empty()) return set;
+  const auto add_processors_of = [&set](pid_t thread) {
+    affinity mask;
+    if (!get_affinity(thread, mask)) return;
     for (int p = 0; p < 64 * mask_words; ++p)
       if (mask[p / 64] >> (p % 64) & 1) set.insert(p);
+  };
+  add_processors_of(getpid());
+  if (DIR* const threads = opendir("/proc/self/task")) {
+    while (const dirent* const entry = readdir(threads))
+      if (const int thread = atoi(entry->d_name); thread > 0) add_processors_of(thread);
+    closedir(threads);
+  }
   return set;
 }
 

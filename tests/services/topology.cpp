@@ -4,6 +4,8 @@
 #include <sched.h>
 
 #include <filesystem>
+#include <future>
+#include <thread>
 
 #include "platform/processors.hpp"
 #include "tests/support/settings.hpp"
@@ -121,6 +123,22 @@ TEST(topology, legacy_way_visits_every_processor_and_returns) {
 
   core->allowed_processors = "1";
   EXPECT_EQ(detect(), (machine{1, 1, 1}));
+}
+
+TEST(topology, a_pinned_main_thread_hides_no_processor_of_the_others) {
+  const machine whole = detect();
+  std::promise<void> counted;
+  std::thread other([&] { counted.get_future().wait(); });
+  cpu_set_t before, one;
+  sched_getaffinity(0, sizeof before, &before);
+  CPU_ZERO(&one);
+  CPU_SET(sched_getcpu(), &one);
+  sched_setaffinity(0, sizeof one, &one);
+  const machine found = detect();
+  sched_setaffinity(0, sizeof before, &before);
+  counted.set_value();
+  other.join();
+  EXPECT_EQ(found, whole);
 }
 
 TEST(topology, identifiers_split_into_package_core_and_thread) {
