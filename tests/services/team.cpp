@@ -5,6 +5,8 @@
 
 #include <vector>
 
+#include "tests/support/process.hpp"
+
 using namespace orvo;
 
 TEST(team, one_thread_does_not_wait_for_the_team_of_its_caller) {
@@ -42,13 +44,6 @@ TEST(team, barriers_publish_what_was_written_before_them) {
   }
 }
 
-#ifdef __SANITIZE_THREAD__
-#define ORVO_THREAD_SANITIZER
-#elif defined(__has_feature)
-#if __has_feature(thread_sanitizer)
-#define ORVO_THREAD_SANITIZER
-#endif
-#endif
 #ifdef ORVO_THREAD_SANITIZER
 TEST(team, the_sanitizer_finds_a_race) {
   const auto race = [] {

@@ -19,19 +19,6 @@
 using orvo::test::environment;
 using orvo::test::in_process;
 
-// The whole program's memory, the library's too: allocation number `failing` (from 0, -1: none) fails.
-static std::atomic<int64_t> failing{-1};
-static thread_local void (*before_allocation)() = nullptr;
-
-[[gnu::noinline]] void* operator new(size_t bytes) {
-  if (before_allocation) before_allocation();
-  if (failing >= 0 && failing-- == 0) throw std::bad_alloc();
-  if (void* block = malloc(bytes > 0 ? bytes : 1)) return block;
-  throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* block) noexcept { free(block); }
-[[gnu::noinline]] void operator delete(void* block, size_t) noexcept { free(block); }
-
 namespace {
 
 // The machine and the OpenMP runtime behind all budgets here, whatever the real ones are
@@ -169,6 +156,41 @@ TEST(thread_settings, questions_about_the_machine_and_the_region) {
   EXPECT_EQ(orvo_vml_serv_openmp_get_num_procs(), omp_get_num_procs());
 }
 
+TEST(thread_settings, a_hundred_threads_ask_first) {
+  for (int round = 0; round < 10; ++round) {
+    const auto wrong = in_process({{"ORVO_NUM_THREADS", "5"}, {"ORVO_DYNAMIC", "false"}}, [] {
+      std::atomic<bool> start{false};
+      std::atomic<int> wrong{0};
+      std::vector<std::thread> threads;
+      for (int t = 0; t < 100; ++t)
+        threads.emplace_back([&, t] {
+          while (!start) std::this_thread::yield();
+          if (t % 2) wrong += orvo_serv_get_max_threads() != 5 || orvo_serv_get_dynamic() != 0;
+          wrong += orvo_serv_get_nlogicalcores() < 1 || orvo_serv_get_ncpus() < 1;
+          wrong += orvo_serv_get_max_threads() != 5;
+        });
+      start = true;
+      for (auto& t : threads) t.join();
+      return wrong.load();
+    });
+    EXPECT_EQ(wrong, 0);
+  }
+}
+
+#ifndef ORVO_THREAD_SANITIZER  // that brings these operators itself
+// The whole program's memory, the library's too: allocation number `failing` (from 0, -1: none) fails.
+static std::atomic<int64_t> failing{-1};
+static thread_local void (*before_allocation)() = nullptr;
+
+[[gnu::noinline]] void* operator new(size_t bytes) {
+  if (before_allocation) before_allocation();
+  if (failing >= 0 && failing-- == 0) throw std::bad_alloc();
+  if (void* block = malloc(bytes > 0 ? bytes : 1)) return block;
+  throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* block) noexcept { free(block); }
+[[gnu::noinline]] void operator delete(void* block, size_t) noexcept { free(block); }
+
 TEST(thread_settings, a_first_call_without_memory_can_be_repeated) {
   const auto answer = in_process({{"ORVO_NUM_THREADS", "5"}, {"ORVO_DYNAMIC", "false"}}, [] {
     alarm(60);  // ends a call that hangs
@@ -215,24 +237,4 @@ TEST(thread_settings, a_copy_made_during_the_first_call_can_call) {
   });
   EXPECT_EQ(answer, 5);
 }
-
-TEST(thread_settings, a_hundred_threads_ask_first) {
-  for (int round = 0; round < 10; ++round) {
-    const auto wrong = in_process({{"ORVO_NUM_THREADS", "5"}, {"ORVO_DYNAMIC", "false"}}, [] {
-      std::atomic<bool> start{false};
-      std::atomic<int> wrong{0};
-      std::vector<std::thread> threads;
-      for (int t = 0; t < 100; ++t)
-        threads.emplace_back([&, t] {
-          while (!start) std::this_thread::yield();
-          if (t % 2) wrong += orvo_serv_get_max_threads() != 5 || orvo_serv_get_dynamic() != 0;
-          wrong += orvo_serv_get_nlogicalcores() < 1 || orvo_serv_get_ncpus() < 1;
-          wrong += orvo_serv_get_max_threads() != 5;
-        });
-      start = true;
-      for (auto& t : threads) t.join();
-      return wrong.load();
-    });
-    EXPECT_EQ(wrong, 0);
-  }
-}
+#endif

@@ -11,6 +11,14 @@
 #include <optional>
 #include <string>
 
+#ifdef __SANITIZE_THREAD__
+#define ORVO_THREAD_SANITIZER
+#elif defined(__has_feature)
+#if __has_feature(thread_sanitizer)
+#define ORVO_THREAD_SANITIZER
+#endif
+#endif
+
 namespace orvo::test {
 
 /// A sanitizer has memory of its own, and takes terabytes of address space.
