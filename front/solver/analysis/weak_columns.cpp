@@ -85,8 +85,11 @@ array<I> place_rows(const compressed_rows<I>& pattern, matched_columns<I>& match
   const bool all_move = 2 * one_sided.count > pattern.entries() - n;
   // The pivot that a weak column gets from its partner is sure only if both sides of the matrix are alike there.
   constexpr double alike = 0.5;
+  const auto is_weak = [&](I j) { return matched.diagonal[j] <= matched.weak; };
+  // Two weak ones that have only each other would share a node, and each get the other's neighbours.
+  const auto is_weak_pair = [&](I j) { return is_weak(matched.row[j]) && matched.row[matched.row[j]] == j; };
   const auto lacks_pivot = [&](I j) {
-    return matched.diagonal[j] <= matched.weak && (matched.mirrored[j] < alike || one_sided.touched[j]);
+    return is_weak(j) && (matched.mirrored[j] < alike || one_sided.touched[j] || is_weak_pair(j));
   };
   array<I> rows(n, -1);
   for (I first = 0; first < n; ++first) {

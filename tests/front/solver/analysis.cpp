@@ -205,7 +205,12 @@ TEST(analysis, keeps_columns_without_a_pivot_in_one_panel_with_their_partners) {
       analysis_parameters<I> parameters;
       parameters.panels.width = size + 1;
       const analysis<I> plan = p.analysed(parameters);
+      const bool rows_move = kind == ORVO_SOLVER_GENERAL && size == 2;  // the two change places instead
       for (int c = 0; c < 600; ++c) {
+        if (rows_move) {
+          EXPECT_EQ(plan.perm_q[c] - 1, c ^ 1);
+          continue;
+        }
         EXPECT_EQ((plan.col_global_index[c] - 1) / size, (plan.col_global_index[c - c % size] - 1) / size);
         EXPECT_EQ(plan.col_super[c], plan.col_super[c - c % size]);
       }

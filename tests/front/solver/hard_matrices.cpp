@@ -182,6 +182,36 @@ TEST(Circuit, SourcesFollowTheVoltageOfOtherNodes) {
   }
 }
 
+TEST(OptimalControl, CostsNoMoreForASmallWeightOfTheControl) {
+  // [I 0 K; 0 w I -I; K -I 0] for the states, the controls and the adjoint states of a grid
+  constexpr int64_t side = 40, n = side * side;
+  double operations[2];
+  for (const double weight : {1e-2, 1e-10}) {
+    sparse_system<double> a(ORVO_SOLVER_GENERAL, 3 * n);
+    const auto set = [&](int64_t i, int64_t j, double value) {
+      a.set(i, j, value);
+      a.set(j, i, value);
+    };
+    for (int64_t i = 0; i < n; ++i) {
+      set(i, i, 1);
+      set(n + i, n + i, weight);
+      set(2 * n + i, n + i, -1);
+      set(2 * n + i, i, 4);
+      for (const int64_t step : {int64_t{1}, side}) {
+        if (i / step % side == side - 1) continue;
+        set(2 * n + i, i + step, -1);
+        set(2 * n + i + step, i, -1);
+      }
+    }
+    const caller_matrix<double> stored(a);
+    const solver_handle solver(stored.description());
+    ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+    EXPECT_TRUE(solved(solver, a)) << weight;
+    operations[weight < 1e-5 ? 1 : 0] = solver.statistics().factor_flops;
+  }
+  EXPECT_LT(operations[1], 3 * operations[0]);
+}
+
 TYPED_TEST(HardMatrices, ValuesThatAllChangeTheirSize) {
   using T = TypeParam;
   // Under the scales of one size, the values of the next would vanish or overflow.
