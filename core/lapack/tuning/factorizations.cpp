@@ -24,8 +24,8 @@ int64_t panel_width(const tuning_query& q, int64_t panels_of_thread, int64_t wid
 /// n = 1000 -> 24, 2000 -> 40, 4000 -> 64. It applies two panels at a time, which makes up for their width.
 int64_t getrf_panel_width(const tuning_query& q) { return panel_width(q, 6, q.precision == 'Z' ? 32 : 64); }
 
-/// n = 1000 -> 32, 2000 -> 64
-int64_t geqrf_panel_width(const tuning_query& q) { return panel_width(q, 4, 80); }
+/// n = 1000 -> 32, 2000 -> 64, from 3000 on -> 96
+int64_t geqrf_panel_width(const tuning_query& q) { return panel_width(q, 4, 96); }
 
 /// Up to this order one thread is as fast as eight (measured, with kernels for AVX-512).
 constexpr by_precision getrf_alone = {.s = 310, .d = 280, .c = 160, .z = 120};
