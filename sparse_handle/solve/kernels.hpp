@@ -43,14 +43,15 @@ int solve_by_levels(const hint<I>& h, const call<T, I>& c) {
   return ORVO_SPARSE_OK;
 }
 
-/// A triangle in the steps of its plan. A small team would lose more by their jumps through the matrix than it gains.
+/// A triangle in the steps of its plan. A team of less than half the runs would lose more by their jumps through the
+/// matrix than it gains.
 template <class T, class I>
 int solve_by_steps(const hint<I>& h, const call<T, I>& c) {
   const step_plan<I>& plan = *solve_pair(*c.a, c.op).prepared->steps(h.descr.fill);
   const analysed_rows<T, I> system = system_of(c);
   const auto solve = [&](range rows) { solve_rows<T, I>(system, {nullptr, rows}, c.alpha, c.x(), c.y(), c.n); };
   const int64_t threads = plan.runs == 1 ? 1 : std::min<int64_t>(thread_budget(0, plan.microseconds), plan.runs);
-  if (2 * threads <= plan.runs || threads == 1) {
+  if (2 * threads < plan.runs || threads == 1) {
     solve({0, system.a.rows});
     return ORVO_SPARSE_OK;
   }

@@ -56,7 +56,8 @@ int find_levels(const handle<I>& a, const working_pair<I>& work, uint32_t fill, 
   const int status = analyse_levels<I>(
       {*work.block, positions, side, other ? other->start : cache.start, other ? other->index : cache.index}, slot);
   if (status != ORVO_SPARSE_OK) return status;
-  plan_steps<I>({*work.block, positions, side}, std::min(library_team(), shared_levels::largest_team),
+  // The plan outlives this call: however busy the machine is now, it gets all the runs.
+  plan_steps<I>({*work.block, positions, side}, std::min(largest_budget(), shared_levels::largest_team),
                 work.prepared->steps(fill));
   return ORVO_SPARSE_OK;
 }

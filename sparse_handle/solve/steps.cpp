@@ -135,9 +135,9 @@ bool make_steps(const ordered_triangle<I>& a, chain_graph<I>& g, int64_t runs, d
   plan.start = work_buffer<I>(most_steps * runs + 1);
   plan.pieces = work_buffer<I>(2 * g.chains);
   work_buffer<I> ready(g.chains), later(g.chains), queue(g.chains);
-  work_buffer<int64_t> last_run(g.chains);  // that computed something a chain needs
-  if (!plan.start || !plan.pieces || !ready || !later || !queue || !last_run) return false;
-  std::fill_n(last_run.data(), g.chains, -1);
+  work_buffer<int64_t> computed_by(g.chains);  // the mark of the latest run whose results a chain needs
+  if (!plan.start || !plan.pieces || !ready || !later || !queue || !computed_by) return false;
+  std::fill_n(computed_by.data(), g.chains, -1);
   const int64_t jump_time = g.values > values_in_cache ? far_jump : near_jump;
   int64_t left = 0, pieces = 0;
   for (int64_t c = 0; c < g.chains; ++c)
@@ -146,10 +146,12 @@ bool make_steps(const ordered_triangle<I>& a, chain_graph<I>& g, int64_t runs, d
   int64_t share = step_time;  // of a run, in time
   for (; left > 0; ++plan.steps) {
     if (plan.steps == most_steps) return false;
-    const int64_t first_run = plan.steps * runs, several = first_run + runs;
+    // The marks of a step, one for each run and one for several, are larger than those before.
+    const int64_t first_mark = plan.steps * (runs + 1), several = first_mark + runs;
     int64_t put_off = 0, longest = 0, sum = 0;
-    for (int64_t run = first_run; run < several; ++run) {
-      const range part = split_even(left, runs, run - first_run);
+    for (int64_t run = 0; run < runs; ++run) {
+      const int64_t mark = first_mark + run;
+      const range part = split_even(left, runs, run);
       std::copy(&ready[part.first], &ready[part.last], &queue[0]);
       int64_t done = 0, known = part.size(), time = 0;
       for (; done < known && time < share; ++done) {
@@ -157,10 +159,10 @@ bool make_steps(const ordered_triangle<I>& a, chain_graph<I>& g, int64_t runs, d
         time += g.times[c];
         for (int64_t k = g.user_start[c]; k < g.user_start[c + 1]; ++k) {
           const I user = g.users[k];
-          int64_t& last = last_run[user];
-          last = last < first_run || last == run ? run : several;
+          int64_t& by = computed_by[user];
+          by = by < first_mark || by == mark ? mark : several;
           if (--g.needs[user] > 0) continue;
-          if (last == run)
+          if (by == mark)
             queue[known++] = user;
           else
             later[put_off++] = user;
@@ -171,7 +173,7 @@ bool make_steps(const ordered_triangle<I>& a, chain_graph<I>& g, int64_t runs, d
 
       // The chains of the run in their order, joined to pieces of the matrix
       std::sort(&queue[0], &queue[done]);
-      plan.start[run] = static_cast<I>(pieces);
+      plan.start[plan.steps * runs + run] = static_cast<I>(pieces);
       for (int64_t k = 0; k < done; ++k) {
         const int64_t c = queue[k];
         if (k > 0 && queue[k - 1] == c - 1) {
