@@ -7,7 +7,7 @@
 #include "sparse_blas/drivers.hpp"
 #include "sparse_blas/exports.hpp"
 #include "sparse_blas/team.hpp"
-#include "sparse_handle/convert/transpose.hpp"
+#include "sparse_blas/transpose.hpp"
 
 using namespace orvo::spblas;
 using orvo::range;
@@ -18,8 +18,7 @@ template <class T, class I>
 static bool multiply_transposed_copy(int64_t threads, const orvo_spblas_csr_arrays<T, I>& a, bool conjugated, T alpha,
                                      dense<const T> b, T beta, dense<T> c, int64_t n) {
   orvo::handles::new_rows<T, I> copy;
-  const uint32_t op = conjugated ? ORVO_SPARSE_CONJUGATE_TRANSPOSED : ORVO_SPARSE_TRANSPOSED;
-  if (orvo::handles::transposed_copy<T, I>(threads, {a, 1, true}, op, copy) != ORVO_SPARSE_OK) return false;
+  if (transposed_copy<T, I>(threads, {a, 1, true}, conjugated, copy) != ORVO_SPARSE_OK) return false;
   multiply_row_local<T, I>({{operation::n, matrix_type::g}, copy.view(), alpha, b, beta, c, n});
   return true;
 }

@@ -10,7 +10,7 @@
 #include "services/team.hpp"
 #include "sparse_blas/exports.hpp"
 #include "sparse_blas/team.hpp"
-#include "sparse_handle/convert/transpose.hpp"
+#include "sparse_blas/transpose.hpp"
 
 using namespace orvo::spblas;
 using orvo::range;
@@ -42,8 +42,7 @@ struct result {
 /// Puts A^T or A^H in the place of A, in arrays that `copy` owns. False without memory
 template <class T, class I>
 bool transpose(int64_t threads, char op, csr<T, I>& a, orvo::handles::new_rows<T, I>& copy) {
-  const uint32_t code = op == 'C' ? ORVO_SPARSE_CONJUGATE_TRANSPOSED : ORVO_SPARSE_TRANSPOSED;
-  if (orvo::handles::transposed_copy<T, I>(threads, {a, 1, true}, code, copy) != ORVO_SPARSE_OK) return false;
+  if (transposed_copy<T, I>(threads, {a, 1, true}, op == 'C', copy) != ORVO_SPARSE_OK) return false;
   a = copy.view();
   return true;
 }

@@ -1,8 +1,9 @@
 // Coordinates to compressed rows: sorted by row, each row by column, and repeated entries added in their old order.
 #include "core/sparse_handle/handle.hpp"
 #include "core/sparse_handle/sort.hpp"
+#include "sparse_blas/counting_sort.hpp"
 #include "sparse_blas/team.hpp"
-#include "sparse_handle/convert/counting_sort.hpp"
+#include "sparse_handle/team.hpp"
 
 namespace orvo::handles {
 namespace {
@@ -32,7 +33,7 @@ int coo_to_csr(const orvo_spblas_coo_arrays<T, I>& a, I** start, I** index, T** 
 
   constexpr double an_entry = 3.4e-3;  // microseconds on one thread
   const int64_t threads = library_team(an_entry * static_cast<double>(a.nnz), 4);
-  const int status = counting_sort(
+  const int status = spblas::counting_sort(
       threads, a.nnz, a.rows, a.base, c.start.data(),
       [&](int64_t chunk, int64_t chunks, auto&& visit) {
         const range some = split_even(a.nnz, chunks, chunk);

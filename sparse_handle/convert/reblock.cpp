@@ -5,11 +5,13 @@
 #include "core/sparse_handle/sort.hpp"
 #include "core/spblas/csr/csr.hpp"
 #include "core/spblas/sparse_rows.hpp"
-#include "sparse_handle/convert/transpose.hpp"
+#include "sparse_blas/transpose.hpp"
 #include "sparse_handle/team.hpp"
 
 namespace orvo::handles {
 namespace {
+
+using spblas::row_arrays;
 
 /// For a new matrix made of all elements of this one
 template <class T, class I>

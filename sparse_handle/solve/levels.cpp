@@ -1,6 +1,7 @@
 #include "sparse_handle/solve/levels.hpp"
 
-#include "sparse_handle/convert/counting_sort.hpp"
+#include "sparse_blas/counting_sort.hpp"
+#include "sparse_handle/team.hpp"
 
 namespace orvo::handles {
 namespace {
@@ -71,7 +72,7 @@ int analyse_levels(const triangle_pattern<I>& pattern, level_analysis<I>*& slot)
   if (!level_start) return ORVO_SPARSE_ALLOCATION_FAILED;
 
   // Ascending rows within a level let a thread walk through the matrix in one direction.
-  const int status = counting_sort<I>(
+  const int status = spblas::counting_sort<I>(
       1, n, levels, 0, level_start.data(),
       [&](int64_t, int64_t, auto&& visit) {
         for (int64_t i = 0; i < n; ++i) visit(level[i], i, i);

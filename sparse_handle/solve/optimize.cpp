@@ -1,7 +1,7 @@
 // The optimize steps of solves. Each record is built once and enters its slot only when it is complete:
 //
 //   sorted rows -> positions of the diagonal -> levels, for a triangle -> factors, where whole diagonal blocks count
-#include "sparse_handle/convert/transpose.hpp"
+#include "sparse_blas/transpose.hpp"
 #include "sparse_handle/solve/kernels.hpp"
 #include "sparse_handle/solve/levels.hpp"
 #include "sparse_handle/solve/steps.hpp"
@@ -36,7 +36,7 @@ int fill_cache(const handle<I>& a, transpose_cache<I>& cache) {
   work_buffer<I> start(rows.cols + 1), index(rows.entries());
   if (!start || !index) return ORVO_SPARSE_ALLOCATION_FAILED;
   const int status =
-      transpose_into<T, I>(library_team(), rows, false, {rows.base, start.data(), index.data(), nullptr});
+      spblas::transpose_into<T, I>(library_team(), rows, false, {rows.base, start.data(), index.data(), nullptr});
   if (status != ORVO_SPARSE_OK) return status;
   cache.start = start.release();
   cache.index = index.release();

@@ -3,7 +3,7 @@
 #include "core/sparse_handle/sparse_sparse.hpp"
 #include "core/spblas/sparse_rows.hpp"
 #include "sparse_blas/team.hpp"
-#include "sparse_handle/convert/transpose.hpp"
+#include "sparse_blas/transpose.hpp"
 #include "sparse_handle/sparse_sparse/row_chunks.hpp"
 #include "sparse_handle/team.hpp"
 
@@ -57,7 +57,8 @@ int sparse_product(uint32_t op, block_rows<T, I> a, const block_rows<T, I>& b, i
   *values = nullptr;
   new_rows<T, I> copy;
   if (op != ORVO_SPARSE_PLAIN) {
-    if (const int status = transposed_copy(openmp_team(), a, op, copy)) return status;
+    if (const int status = spblas::transposed_copy(openmp_team(), a, op == ORVO_SPARSE_CONJUGATE_TRANSPOSED, copy))
+      return status;
     a = copy.view();
   }
   new_rows<T, I> c({a.rows, b.cols, base == 0 ? 0 : 1, a.lb, base == 0});

@@ -3,7 +3,7 @@
 #include "core/sparse_handle/sparse_sparse.hpp"
 #include "core/spblas/sparse_rows.hpp"
 #include "sparse_blas/team.hpp"
-#include "sparse_handle/convert/transpose.hpp"
+#include "sparse_blas/transpose.hpp"
 #include "sparse_handle/team.hpp"
 
 namespace orvo::handles {
@@ -57,7 +57,8 @@ int add(uint32_t op, const handle<I>* a, T alpha, const handle<I>* b, orvo_spars
   block_rows<T, I> left = plain_view<T>(*a);
   new_rows<T, I> copy;
   if (op != ORVO_SPARSE_PLAIN) {
-    if (const int status = transposed_copy(openmp_team(), left, op, copy)) return status;
+    if (const int status = spblas::transposed_copy(openmp_team(), left, op == ORVO_SPARSE_CONJUGATE_TRANSPOSED, copy))
+      return status;
     left = copy.view();
   }
   new_rows<T, I> c({b->rows, b->cols, 0, left.lb});

@@ -3,7 +3,7 @@
 
 #include "core/sparse_handle/handle.hpp"
 
-namespace orvo::handles {
+namespace orvo::spblas {
 
 /// Arrays with room for a transpose; with null values only the pattern is made.
 template <class T, class I>
@@ -15,10 +15,11 @@ struct row_arrays {
 
 /// Each block is transposed too, and keeps its layout. Returns a status; one thread needs no memory.
 template <class T, class I>
-int transpose_into(int64_t threads, const block_rows<T, I>& a, bool conjugated, const row_arrays<T, I>& t);
+int transpose_into(int64_t threads, const orvo_spblas_bsr_arrays<T, I>& a, bool conjugated, const row_arrays<T, I>& t);
 
-/// The same into new arrays with the base of A; the conjugate transpose if `op` says so.
+/// The same into new arrays with the base of A
 template <class T, class I>
-int transposed_copy(int64_t threads, const block_rows<T, I>& a, uint32_t op, new_rows<T, I>& t);
+int transposed_copy(int64_t threads, const orvo_spblas_bsr_arrays<T, I>& a, bool conjugated,
+                    handles::new_rows<T, I>& t);
 
-}  // namespace orvo::handles
+}  // namespace orvo::spblas

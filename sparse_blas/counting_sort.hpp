@@ -13,9 +13,11 @@
 #include <array>
 #include <numeric>
 
-#include "sparse_handle/team.hpp"
+#include "core/sparse_handle/records.hpp"
+#include "services/split.hpp"
+#include "services/team.hpp"
 
-namespace orvo::handles {
+namespace orvo::spblas {
 
 inline constexpr int64_t most_sort_chunks = 64;
 
@@ -31,7 +33,7 @@ constexpr int64_t sort_chunks(int64_t threads, int64_t items, int64_t keys) {
 ///   place(to, position, line)     moves an item to its place, counted from 0
 template <class I, class Walk, class Place>
 int counting_sort(int64_t threads, int64_t items, int64_t keys, I base, I* pointers, Walk&& walk, Place&& place) {
-  if (!fits<I>(items + base)) return ORVO_SPARSE_ALLOCATION_FAILED;
+  if (!handles::fits<I>(items + base)) return ORVO_SPARSE_ALLOCATION_FAILED;
   threads = sort_chunks(threads, items, keys);
   work_buffer<I> memory;
   if (threads > 1 && !(memory = work_buffer<I>((threads - 1) * keys))) return ORVO_SPARSE_ALLOCATION_FAILED;
@@ -71,4 +73,4 @@ int counting_sort(int64_t threads, int64_t items, int64_t keys, I base, I* point
   return stray_key ? ORVO_SPARSE_INVALID_VALUE : ORVO_SPARSE_OK;
 }
 
-}  // namespace orvo::handles
+}  // namespace orvo::spblas

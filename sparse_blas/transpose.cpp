@@ -1,0 +1,46 @@
+#include "sparse_blas/transpose.hpp"
+
+#include "core/sparse_handle/blocks.hpp"
+#include "sparse_blas/counting_sort.hpp"
+#include "sparse_blas/team.hpp"
+
+namespace orvo::spblas {
+
+template <class T, class I>
+int transpose_into(int64_t threads, const orvo_spblas_bsr_arrays<T, I>& a, bool conjugated, const row_arrays<T, I>& t) {
+  // Threads write into each other's cache lines: a team costs as much as many regions.
+  constexpr int regions = 24;
+  const double an_entry = 1.4e-3 + 0.4e-3 * static_cast<double>(a.lb * a.lb);  // microseconds on one thread
+  if (!worth_a_team(an_entry * static_cast<double>(handles::stored_entries(a)) / regions)) threads = 1;
+
+  const auto walk = [&](int64_t chunk, int64_t chunks, auto&& visit) {
+    const orvo_spblas_bsr_arrays<T, I> source = a;  // a copy, which no store to an index can change
+    const range rows = balanced_rows(source, chunks, chunk);
+    for (int64_t i = rows.first; i < rows.last; ++i)
+      for (int64_t p = source.begin(i), end = source.end(i); p < end; ++p) visit(source.column(p), p, i);
+  };
+  return handles::with_block_size(a.lb, [&](auto b) {
+    const auto place = [t, b, conjugated, from = a.val](int64_t to, int64_t p, int64_t i) {
+      t.index[to] = static_cast<I>(i + t.base);
+      if (t.values)
+        handles::copy_block(b, handles::block_at(from + p * b * b, b, true),
+                            handles::block_at(t.values + to * b * b, b, false), conjugated);
+    };
+    return counting_sort(threads, handles::stored_entries(a), a.cols, t.base, t.start, walk, place);
+  });
+}
+
+template <class T, class I>
+int transposed_copy(int64_t threads, const orvo_spblas_bsr_arrays<T, I>& a, bool conjugated,
+                    handles::new_rows<T, I>& t) {
+  t = handles::new_rows<T, I>({a.cols, a.rows, a.base, a.lb, a.blocks_by_rows});
+  if (!t.allocate_starts() || !t.allocate_entries(handles::stored_entries(a))) return ORVO_SPARSE_ALLOCATION_FAILED;
+  return transpose_into<T, I>(threads, a, conjugated, {t.base, t.start.data(), t.index.data(), t.values.data()});
+}
+
+#define ORVO_INSTANTIATE(T, I)                                                                              \
+  template int transpose_into(int64_t, const orvo_spblas_bsr_arrays<T, I>&, bool, const row_arrays<T, I>&); \
+  template int transposed_copy(int64_t, const orvo_spblas_bsr_arrays<T, I>&, bool, handles::new_rows<T, I>&);
+ORVO_SPBLAS_FOR_EACH_MATRIX(ORVO_INSTANTIATE)
+
+}  // namespace orvo::spblas
