@@ -1,5 +1,9 @@
-// What was wrong with the arguments of a call that was refused. The text of the family's status tells it.
+// What was wrong with a call that was refused. The text of the family's status tells it.
 #pragma once
+
+#include <cinttypes>
+#include <cstdint>
+#include <cstdio>
 
 namespace orvo {
 
@@ -7,16 +11,29 @@ namespace orvo {
 template <class Family>
 class refusal {
  public:
-  /// Returns the condition. The first one that doesn't hold since forget() is remembered by what it asks for.
-  static bool check(bool condition, const char* demand) {
-    if (!condition && !unmet_) unmet_ = demand;
+  /// Returns the condition. The first one that doesn't hold since forget() is remembered by `reason`, which tells what
+  /// is asked for, or what is wrong with a place in the matrix: a "row", say, by its number from 0.
+  static bool check(bool condition, const char* reason, const char* place = nullptr, int64_t number = 0) {
+    if (!condition && !last_.reason) last_ = {reason, place, number};
     return condition;
   }
-  static void forget() { unmet_ = nullptr; }
-  static const char* text() { return unmet_ ? unmet_ : "an argument is missing or out of range"; }
+  static void forget() { last_ = {}; }
+
+  static const char* text(const char* if_unknown = "an argument is missing or out of range") {
+    if (!last_.reason) return if_unknown;
+    if (!last_.place) return last_.reason;
+    thread_local char text[128];
+    snprintf(text, sizeof text, "%s %" PRId64 " of the matrix, counted from 0, %s", last_.place, last_.number,
+             last_.reason);
+    return text;
+  }
 
  private:
-  inline static thread_local const char* unmet_ = nullptr;
+  struct record {
+    const char *reason = nullptr, *place = nullptr;
+    int64_t number = 0;
+  };
+  inline static thread_local record last_;
 };
 
 }  // namespace orvo

@@ -5,6 +5,7 @@
 #include <new>
 #include <stdexcept>
 
+#include "front/refusal.hpp"
 #include "orvo/solver.h"
 
 namespace orvo::solver {
@@ -17,23 +18,15 @@ inline void require(bool condition, orvo_solver_status otherwise) {
   if (!condition) throw failure{otherwise};
 }
 
-/// Why the calling thread's last call refused a matrix; orvo_solver_status_text tells it.
-struct matrix_fault {
-  const char* what = nullptr;  // is wrong with the row
-  int64_t row = 0;             // from 0
-};
-inline thread_local matrix_fault last_matrix_fault;
-
+/// `what_otherwise` is wrong with the row; orvo_solver_status_text tells it.
 inline void require_row(bool condition, int64_t row, const char* what_otherwise) {
-  if (condition) return;
-  last_matrix_fault = {what_otherwise, row};
-  throw failure{ORVO_SOLVER_BAD_MATRIX};
+  require(refusal<orvo_solver>::check(condition, what_otherwise, "row", row), ORVO_SOLVER_BAD_MATRIX);
 }
 
 /// Runs step() and tells how it ended.
 template <class Step>
 orvo_solver_status status_of(Step&& step) {
-  last_matrix_fault = {};
+  refusal<orvo_solver>::forget();
   try {
     step();
     return ORVO_SOLVER_OK;

@@ -1,7 +1,4 @@
 // The C interface of the direct solver: the checks that need no types, and exceptions turned into statuses.
-#include <cinttypes>
-#include <cstdio>
-
 #include "front/solver/matrix.hpp"
 #include "front/solver/options.hpp"
 #include "front/solver/solver.hpp"
@@ -52,14 +49,6 @@ orvo_solver_status with_solver(const orvo_solver* solver, Step&& step) {
   const orvo_solver_status status = status_of(step);
   solver->busy.store(false, std::memory_order_release);
   return status;
-}
-
-const char* text_of_bad_matrix() {
-  const matrix_fault& fault = last_matrix_fault;
-  if (!fault.what) return "the matrix is malformed, or a value is not finite";
-  thread_local char text[128];
-  snprintf(text, sizeof text, "row %" PRId64 " of the matrix, counted from 0, %s", fault.row, fault.what);
-  return text;
 }
 
 }  // namespace
@@ -118,7 +107,8 @@ const char* orvo_solver_status_text(orvo_solver_status status) {
   switch (status) {
     case ORVO_SOLVER_OK: return "done";
     case ORVO_SOLVER_BAD_ARGUMENT: return "an argument is missing or out of range";
-    case ORVO_SOLVER_BAD_MATRIX: return text_of_bad_matrix();
+    case ORVO_SOLVER_BAD_MATRIX:
+      return orvo::refusal<orvo_solver>::text("the matrix is malformed, or a value is not finite");
     case ORVO_SOLVER_NOT_SUPPORTED: return "these options don't go together";
     case ORVO_SOLVER_NOT_FACTORED: return "there is no factor";
     case ORVO_SOLVER_NO_MEMORY: return "not enough memory";

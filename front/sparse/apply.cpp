@@ -16,7 +16,7 @@ bool operands_fit(const handle<I>& a, orvo_sparse_use use, orvo_sparse_dense x, 
     reason = "columns or ld of x don't fit the matrix and the layout";
   else if (!holds_rows<I>(y, use.layout, (plain ? a.rows : a.cols) * b))
     reason = "columns or ld of y don't fit the matrix and the layout";
-  if (reason) refuse({reason});
+  if (reason) refuse(reason);
   return !reason;
 }
 

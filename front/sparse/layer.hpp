@@ -5,13 +5,19 @@
 
 #include "core/sparse_handle/codes.hpp"
 #include "core/sparse_handle/handle.hpp"
-#include "front/sparse/refusal.hpp"
+#include "front/refusal.hpp"
 #include "orvo/sparse.h"
 
 namespace orvo::handles {
 
 template <class T, class I>
 struct layer;
+
+/// The status of a call with a value that is refused
+inline int refuse(const char* reason, const char* place = nullptr, int64_t number = 0) {
+  refusal<orvo_sparse>::check(false, reason, place, number);
+  return ORVO_SPARSE_INVALID_VALUE;
+}
 
 #define ORVO_LAYER_ENTRIES(p, T, w, I)                                              \
   template <>                                                                       \
@@ -45,7 +51,7 @@ ORVO_SPARSE_FOR_EACH_TYPE(ORVO_LAYER_ENTRIES)
 /// The status of body(T(), the handle's record) for its value type T. `Handle` is orvo_sparse, const or not.
 template <class Handle, class Body>
 int with_types(Handle* a, Body&& body) {
-  last_refusal = {};
+  refusal<orvo_sparse>::forget();
   if (!a) return ORVO_SPARSE_NOT_INITIALIZED;
   const auto with_record = [&](auto& record) {
     return with_value_type(record.value_type, [&](auto zero) -> int { return body(zero, record); });
@@ -89,7 +95,7 @@ bool suits(const handle<I>& a, orvo_sparse_use use, bool solve) {
   const char* reason = invalid_member(use, solve);
   const bool any_shape = !solve && use.part.type == ORVO_SPARSE_GENERAL;
   if (!reason && a.rows != a.cols && !any_shape) reason = "the matrix isn't square, and this isn't a general product";
-  if (reason) refuse({reason});
+  if (reason) refuse(reason);
   return !reason;
 }
 

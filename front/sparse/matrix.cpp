@@ -1,7 +1,4 @@
 // A handle around a user's arrays, which are checked here once and trusted from then on.
-#include <cinttypes>
-#include <cstdio>
-
 #include "core/spblas/csr/csr.hpp"
 #include "front/sparse/layer.hpp"
 
@@ -10,7 +7,7 @@ namespace {
 
 template <class I>
 int check_coordinates(const format_block<I>& f, const matrix_shape& shape) {
-  if (shape.entries < 0 || !fits<I>(shape.entries)) return refuse({"entries is negative or beyond index_bytes"});
+  if (shape.entries < 0 || !fits<I>(shape.entries)) return refuse("entries is negative or beyond index_bytes");
   if (shape.entries > 0 && (!f.end || !f.index || !f.values)) return ORVO_SPARSE_NOT_INITIALIZED;
   const auto in_range = [&](range entries) {
     return range{0, shape.rows}.holds(spblas::index_window(f.end, entries, f.base)) &&
@@ -19,7 +16,7 @@ int check_coordinates(const format_block<I>& f, const matrix_shape& shape) {
   if (in_range({0, shape.entries})) return ORVO_SPARSE_OK;
   int64_t p = 0;
   while (in_range({p, p + 1})) ++p;
-  return refuse({"has a row or column index out of range", "entry", p});
+  return refuse("has a row or column index out of range", "entry", p);
 }
 
 /// Also counts the entries.
@@ -27,10 +24,10 @@ template <class I>
 int check_compressed(const format_block<I>& f, matrix_shape& shape) {
   const char* const line = shape.format == ORVO_SPARSE_CSC ? "column" : "row";
   if (!f.start) return ORVO_SPARSE_NOT_INITIALIZED;
-  if (f.three_arrays() && f.start[0] < f.base) return refuse({"starts before the base", line, 0});
+  if (f.three_arrays() && f.start[0] < f.base) return refuse("starts before the base", line, 0);
   for (int64_t i = 0; i < f.rows; ++i)
     if (f.start[i] < f.base || f.end[i] < f.start[i])
-      return refuse({"starts before the base, or behind its end", line, i});
+      return refuse("starts before the base, or behind its end", line, i);
 
   const auto a = view_of<char>(f, shape.format == ORVO_SPARSE_CSC ? shape.rows : shape.cols);
   shape.entries = stored_entries(a);
@@ -39,20 +36,18 @@ int check_compressed(const format_block<I>& f, matrix_shape& shape) {
   if (in_range({0, a.rows})) return ORVO_SPARSE_OK;
   int64_t i = 0;
   while (in_range({i, i + 1})) ++i;
-  return refuse({"has an index out of range", line, i});
+  return refuse("has an index out of range", line, i);
 }
 
 template <class I>
 int wrap(const orvo_sparse_arrays& in, orvo_sparse** made) {
   const bool blocked = in.format == ORVO_SPARSE_BSR, coordinates = in.format == ORVO_SPARSE_COO;
   const int64_t b = blocked ? in.block : 1, longest = std::max(in.rows, in.cols);
-  if (in.rows < 0 || in.cols < 0 || !fits<I>(longest))
-    return refuse({"rows or cols is negative or beyond index_bytes"});
-  if (b < 1 || !fits<int32_t>(b)) return refuse({"block must be the order of the blocks"});
+  if (in.rows < 0 || in.cols < 0 || !fits<I>(longest)) return refuse("rows or cols is negative or beyond index_bytes");
+  if (b < 1 || !fits<int32_t>(b)) return refuse("block must be the order of the blocks");
   // The diagonal blocks are counted in 64 bits, element by element.
-  if (longest >= std::numeric_limits<int64_t>::max() / (b * b)) return refuse({"the matrix has too many elements"});
-  if (blocked && !is_layout(in.block_layout))
-    return refuse({"block_layout must be ORVO_SPARSE_BY_ROWS or _BY_COLUMNS"});
+  if (longest >= std::numeric_limits<int64_t>::max() / (b * b)) return refuse("the matrix has too many elements");
+  if (blocked && !is_layout(in.block_layout)) return refuse("block_layout must be ORVO_SPARSE_BY_ROWS or _BY_COLUMNS");
 
   format_block<I> f{};
   f.rows = static_cast<I>(in.format == ORVO_SPARSE_CSC ? in.cols : in.rows);
@@ -99,30 +94,21 @@ orvo_sparse_arrays arrays_of(T, const handle<I>& a) {
   return out;
 }
 
-const char* text_of_refusal() {
-  const auto [reason, place, number] = last_refusal;
-  if (!reason) return "a code, a size or an index is out of range, or shapes or types don't fit";
-  if (!place) return reason;
-  thread_local char text[128];
-  snprintf(text, sizeof text, "%s %" PRId64 ", counted from 0, %s", place, number, reason);
-  return text;
-}
-
 }  // namespace
 }  // namespace orvo::handles
 
 using namespace orvo::handles;
 
 int orvo_sparse_wrap(const orvo_sparse_arrays* arrays, orvo_sparse** made) {
-  last_refusal = {};
+  orvo::refusal<orvo_sparse>::forget();
   if (made) *made = nullptr;
   if (!arrays || !made) return ORVO_SPARSE_NOT_INITIALIZED;
-  if (arrays->value_type > ORVO_SPARSE_FLOAT_COMPLEX) return refuse({"value_type is none of the four"});
-  if (arrays->format > ORVO_SPARSE_BSR) return refuse({"format must be ORVO_SPARSE_COO, _CSR, _CSC or _BSR"});
-  if (arrays->base != 0 && arrays->base != 1) return refuse({"base must be 0 or 1"});
+  if (arrays->value_type > ORVO_SPARSE_FLOAT_COMPLEX) return refuse("value_type is none of the four");
+  if (arrays->format > ORVO_SPARSE_BSR) return refuse("format must be ORVO_SPARSE_COO, _CSR, _CSC or _BSR");
+  if (arrays->base != 0 && arrays->base != 1) return refuse("base must be 0 or 1");
   if (arrays->index_bytes == sizeof(int32_t)) return wrap<int32_t>(*arrays, made);
   if (arrays->index_bytes == sizeof(int64_t)) return wrap<int64_t>(*arrays, made);
-  return refuse({"index_bytes must be 4 or 8"});
+  return refuse("index_bytes must be 4 or 8");
 }
 
 int orvo_sparse_look(const orvo_sparse* a, orvo_sparse_arrays* arrays) {
@@ -146,7 +132,9 @@ const char* orvo_sparse_status_text(int status) {
     case ORVO_SPARSE_OK: return "done";
     case ORVO_SPARSE_NOT_INITIALIZED: return "a handle or an array is missing";
     case ORVO_SPARSE_ALLOCATION_FAILED: return "not enough memory, or a result too large for its integers";
-    case ORVO_SPARSE_INVALID_VALUE: return text_of_refusal();
+    case ORVO_SPARSE_INVALID_VALUE:
+      return orvo::refusal<orvo_sparse>::text(
+          "a code, a size or an index is out of range, or shapes or types don't fit");
     case ORVO_SPARSE_EXECUTION_FAILED: return "more parts than a partition table holds";
     case ORVO_SPARSE_INTERNAL_ERROR: return "the matrix lacks a diagonal block, or the handle its arrays";
     case ORVO_SPARSE_NOT_SUPPORTED: return "not supported for this format, type or layout";

@@ -39,7 +39,7 @@ TEST(Failures, WrapChecksEveryIndex) {
   };
   for (const uint32_t format : {ORVO_SPARSE_CSR, ORVO_SPARSE_COO}) {
     const bool rows = format == ORVO_SPARSE_CSR;
-    const char *const first = rows ? "row 0, " : "entry 0, ", *const second = rows ? "row 1, " : "entry 1, ";
+    const char *const first = rows ? "row 0 " : "entry 0 ", *const second = rows ? "row 1 " : "entry 1 ";
     const fault faults[] = {{first, [](auto& a) { a.cols = 2; }},
                             {"base", [](auto& a) { a.base = 2; }},
                             {"rows", [](auto& a) { a.rows = -1; }},
