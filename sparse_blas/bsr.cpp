@@ -8,6 +8,7 @@
 #include "sparse_blas/descriptor.hpp"
 #include "sparse_blas/drivers.hpp"
 #include "sparse_blas/exports.hpp"
+#include "sparse_blas/general_copy.hpp"
 #include "sparse_blas/team.hpp"
 
 using namespace orvo::spblas;
@@ -36,6 +37,9 @@ void orvo_spblas_bsr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_b
     });
     return;
   }
+  constexpr int64_t worth_a_copy = 4;  // columns
+  if (orvo::handles::new_rows<T, I> copy; n >= worth_a_copy && general_copy<T, I>(budget.threads, code, a, copy))
+    return orvo_spblas_bsr_mmout_omp<T, I>({operation::n, matrix_type::g}, copy.view(), alpha, b, beta, c, n);
   add_to_shared_rows(
       budget, csr_private_outputs, work, a.rows, c, a.cols * a.lb, n, beta, share,
       [&](range rows) {

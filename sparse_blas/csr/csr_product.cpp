@@ -6,30 +6,22 @@
 #include "sparse_blas/descriptor.hpp"
 #include "sparse_blas/drivers.hpp"
 #include "sparse_blas/exports.hpp"
+#include "sparse_blas/general_copy.hpp"
 #include "sparse_blas/team.hpp"
-#include "sparse_blas/transpose.hpp"
 
 using namespace orvo::spblas;
 using orvo::range;
-
-/// C = alpha A^T B + beta C with a transposed copy of A, which C's rows share nothing through. False, and nothing done,
-/// without memory for it.
-template <class T, class I>
-static bool multiply_transposed_copy(int64_t threads, const orvo_spblas_csr_arrays<T, I>& a, bool conjugated, T alpha,
-                                     dense<const T> b, T beta, dense<T> c, int64_t n) {
-  orvo::handles::new_rows<T, I> copy;
-  if (transposed_copy<T, I>(threads, {a, 1, true}, conjugated, copy) != ORVO_SPARSE_OK) return false;
-  multiply_row_local<T, I>({{operation::n, matrix_type::g}, copy.view(), alpha, b, beta, c, n});
-  return true;
-}
 
 template <class T, class I>
 void orvo_spblas_csr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>& a, T alpha,
                                dense<const T> b, T beta, dense<T> c, int64_t n) {
   if (n < 1) return;
   if (row_local(code)) return multiply_row_local<T, I>({code, a, alpha, b, beta, c, n});
-  constexpr int64_t worth_transposing = 8;  // columns: their copies are larger than that of the matrix
   const call_budget budget = call_budget::now(csr_product_time(code, a.entries(), n), shared_row_regions(code, n));
+  const int64_t worth_a_copy = c.by_rows() ? 16 : 32;  // columns; in the other layout threads divide them
+  if (orvo::handles::new_rows<T, I> copy;
+      n >= worth_a_copy && general_copy<T, I>(budget.threads, code, {a, 1, true}, copy))
+    return multiply_row_local<T, I>({{operation::n, matrix_type::g}, copy.view(), alpha, b, beta, c, n});
   add_to_shared_rows(
       budget, csr_private_outputs, a.entries(), a.rows, c, a.cols, n, beta,
       [&](int64_t team, int64_t t) { return balanced_rows(a, team, t); },
@@ -39,10 +31,6 @@ void orvo_spblas_csr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_c
       },
       [&](dense<T> out, range rows, range columns) {
         orvo_spblas_csr_mmout_par(code, a, rows, alpha, b.from_column(columns.first), beta, out, columns.size());
-      },
-      [&] {
-        return code.type == matrix_type::g && n >= worth_transposing &&
-               multiply_transposed_copy(budget.threads, a, rule_of(code).conj_scatter, alpha, b, beta, c, n);
       });
 }
 
