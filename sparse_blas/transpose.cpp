@@ -5,6 +5,23 @@
 #include "sparse_blas/team.hpp"
 
 namespace orvo::spblas {
+namespace {
+
+/// Whether a quarter of the entries or more lie in rows that fill half of a thread's share: such rows of several
+/// threads go into the same cache lines, all at once.
+template <class T, class I>
+bool long_rows_prevail(const orvo_spblas_csr_arrays<T, I>& a, int64_t threads) {
+  const int64_t samples = 4 * threads, long_row = a.entries() / (2 * threads);
+  int64_t in_long_rows = 0;
+  for (int64_t k = 1; k < samples; ++k) {
+    const int64_t border = balanced_border(a, samples, k);
+    const auto is_long = [&](int64_t row) { return row >= 0 && row < a.rows && a.row(row).size() > long_row; };
+    if (is_long(border - 1) || is_long(border)) ++in_long_rows;
+  }
+  return 4 * in_long_rows >= samples;
+}
+
+}  // namespace
 
 template <class T, class I>
 int transpose_into(int64_t threads, const orvo_spblas_bsr_arrays<T, I>& a, bool conjugated, const row_arrays<T, I>& t) {
@@ -12,6 +29,7 @@ int transpose_into(int64_t threads, const orvo_spblas_bsr_arrays<T, I>& a, bool 
   constexpr int regions = 24;
   const double an_entry = 1.4e-3 + 0.4e-3 * static_cast<double>(a.lb * a.lb);  // microseconds on one thread
   if (!worth_a_team(an_entry * static_cast<double>(handles::stored_entries(a)) / regions)) threads = 1;
+  if (threads > 1 && long_rows_prevail(a, threads)) threads = 1;
 
   const auto walk = [&](int64_t chunk, int64_t chunks, auto&& visit) {
     const orvo_spblas_bsr_arrays<T, I> source = a;  // a copy, which no store to an index can change
