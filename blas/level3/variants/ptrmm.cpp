@@ -3,6 +3,7 @@
 
 #include "blas/level3/gemm/gemm.hpp"
 #include "blas/level3/level3.hpp"
+#include "blas/level3/speed.hpp"
 #include "core/blas/gemm/gemm_pack.hpp"
 #include "core/blas/packed_triangle.hpp"
 #include "core/blas/refused.hpp"
@@ -13,11 +14,20 @@
 #include "services/team.hpp"
 
 /// Threads for `count` right-hand sides, each of which meets the whole triangle
+template <class T>
 static int64_t ptrmm_threads(bool left, int64_t order, int64_t count) {
-  const int64_t threads = orvo::thread_budget(ORVO_DOMAIN_BLAS);
-  const int64_t share = count / threads;
-  const double work = static_cast<double>(order) * (order + 1) * share;
-  return work >= (left ? 12000 : 200000) ? threads : 1;
+  const double work = static_cast<double>(order) * (order + 1);
+  const int64_t threads =
+      orvo::thread_budget(ORVO_DOMAIN_BLAS, level3_microseconds<T>(triangular_speed, work / 2 * count));
+  return work * (count / threads) >= (left ? 12000 : 200000) ? threads : 1;
+}
+
+/// Threads that unpack so many elements for a product on `threads`: who multiplies alone wants a small triangle in its
+/// own cache.
+template <class T>
+static int64_t unpacking_threads(int64_t elements, int64_t threads) {
+  constexpr int64_t small = 2 << 20;
+  return elements * static_cast<int64_t>(sizeof(T)) <= small ? threads : orvo::thread_budget(ORVO_DOMAIN_BLAS);
 }
 
 /// The columns of a triangle that are unpacked at a time: 8 to 25 MB up to an order of 12,000, and deep enough for the
@@ -43,7 +53,8 @@ static void multiply_unpacked(char side, char uplo, char transa, char diag, int6
     const int64_t first = (forward ? step : blocks - 1 - step) * width;
     const orvo::range own{first, std::min(first + width, order)};
     const orvo::range others = lower ? orvo::range{own.last, order} : orvo::range{0, own.first};
-    orvo::run_team(threads, [&](int64_t thread, int64_t team) {
+    const int64_t elements = own.size() * (others.size() + own.size() / 2);
+    orvo::run_team(unpacking_threads<T>(elements, threads), [&](int64_t thread, int64_t team) {
       const orvo::range part = orvo::split_even(own.size(), team, thread);
       orvo_blas_unpack_triangle(uplo, order, part.moved_by(first), ap, a + part.first * lda, lda);
     });
@@ -74,10 +85,13 @@ static void orvo_blas_ptrmm(char side, char uplo, char transa, char diag, int64_
   if (orvo::refused_by_ptrmm(side, uplo, transa, diag, m, ldb))
     return orvo_blas_xptrmm(side, uplo, transa, diag, m, n, alpha, ap, b, ldb);
   const bool left = orvo::upper(side) == 'L';
-  const int64_t order = left ? m : n, count = left ? n : m, threads = ptrmm_threads(left, order, count);
+  const int64_t order = left ? m : n, count = left ? n : m, threads = ptrmm_threads<T>(left, order, count);
 
-  // Kernels for many right-hand sides want the triangle as a matrix, which pays from a few for each thread.
-  if (count > 2 * threads + 2 && alpha != T(0)) {
+  // Kernels for many right-hand sides want the triangle as a matrix. That pays from a few for each thread on, and
+  // sooner where each would read a triangle beyond its cache again.
+  constexpr int64_t cache = 8 << 20;
+  const bool cached = order * (order + 1) / 2 * static_cast<int64_t>(sizeof(T)) <= cache;
+  if (count > (cached ? 2 * threads + 2 : 4) && alpha != T(0)) {
     const int64_t lda = orvo_blas_padded_ld<T>(order);
     if (const orvo::work_buffer<T> a(unpacked_columns<T>(order) * lda); a)
       return multiply_unpacked(side, uplo, transa, diag, m, n, alpha, ap, b, ldb, threads, a.data(), lda);
