@@ -44,28 +44,31 @@ void one_vector() {
 }
 
 /// With indices from 0 dense matrices lie by rows, with indices from 1 by columns.
-void several_columns(int32_t lb, int32_t n, bool by_rows) {
+void several_columns(int32_t lb, int32_t n, bool by_rows, const char* transa = "N", char type = 'G') {
   sparse points = laplacian(36, 7), a = points.blown_up(lb);
   const std::vector<double> blocks = blocks_of(points, lb);
   if (by_rows)
     for (std::vector<int32_t>* indices : {&points.start, &points.column, &a.start, &a.column})
       for (int32_t& i : *indices) --i;
-  const char* const matdescra = by_rows ? "GLNC" : "GLNF";
+  const char matdescra[] = {type, 'L', 'N', by_rows ? 'C' : 'F', 0};
   const int32_t ld = by_rows ? n : a.rows;
   operands o(int64_t{a.rows} * n);
   const std::string name = "blocks of " + std::to_string(lb) + " : rows, " + std::to_string(n) + " columns by " +
-                           (by_rows ? "rows" : "columns");
+                           (by_rows ? "rows" : "columns") +
+                           (type == 'S'      ? ", symmetric"
+                            : *transa == 'T' ? ", transposed"
+                                             : "");
   report(name.c_str(), 2e-9 * blocks.size() * n, "GF/s",
          compare(
              [&] {
-               orvo_spblas_lp64_orvo_dbsrmm("N", &points.rows, &n, &points.rows, &lb, &one, matdescra, blocks.data(),
+               orvo_spblas_lp64_orvo_dbsrmm(transa, &points.rows, &n, &points.rows, &lb, &one, matdescra, blocks.data(),
                                             points.column.data(), points.start.data(), points.start.data() + 1,
                                             o.x.data(), &ld, &zero, o.y.data(), &ld);
              },
              [&] {
-               orvo_spblas_lp64_orvo_dcsrmm("N", &a.rows, &n, &a.rows, &one, matdescra, a.value.data(), a.column.data(),
-                                            a.start.data(), a.start.data() + 1, o.x.data(), &ld, &zero, o.y.data(),
-                                            &ld);
+               orvo_spblas_lp64_orvo_dcsrmm(transa, &a.rows, &n, &a.rows, &one, matdescra, a.value.data(),
+                                            a.column.data(), a.start.data(), a.start.data() + 1, o.x.data(), &ld, &zero,
+                                            o.y.data(), &ld);
              },
              0.1));
 }
@@ -75,4 +78,8 @@ int main() {
   for (const int32_t lb : {2, 3, 5})
     for (const int32_t n : {4, 16, 64})
       for (const bool by_rows : {true, false}) several_columns(lb, n, by_rows);
+  for (const bool by_rows : {true, false}) {
+    several_columns(3, 16, by_rows, "T");
+    several_columns(3, 16, by_rows, "N", 'S');
+  }
 }
