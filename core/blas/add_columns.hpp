@@ -21,9 +21,10 @@ struct one_number {
   static void store(pack<T> x, T* to) { x.store_one(to); }
 };
 
-/// step(i, access) for all rows, fetch(i) first for those of a cache line
+/// step(i, access) for all rows, fetch(i) first for those of a cache line. In a function of its own it would read the
+/// factors from memory again for every row.
 template <class T, class Fetch, class Step>
-void pass_rows(range rows, Fetch&& fetch, Step&& step) {
+[[gnu::always_inline]] inline void pass_rows(range rows, Fetch&& fetch, Step&& step) {
   constexpr int64_t line = 64 / sizeof(T), size = pack<T>::size;
   int64_t i = rows.first;
   for (; i + line <= rows.last; i += line) {
