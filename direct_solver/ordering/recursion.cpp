@@ -70,10 +70,15 @@ ordering_status number_whole(const dissection<I>& job, graph_part<I>& part) {
 }
 
 /// Whether a separator is so much larger than that of a cube, n^(2/3), that dissection only adds fill: random graphs
-/// and those with a few hubs have no good cut.
-bool is_poor_cut(int64_t separator, int64_t vertices) {
+/// and those with a few hubs have no good cut. Difference formulas that reach r points give a vertex of the cube 6 r
+/// neighbours, and a separator r layers.
+template <class I>
+bool is_poor_cut(const owned_graph<I>& graph) {
   constexpr double times_a_cube = 2;
-  return vertices > 1000 && static_cast<double>(separator) > times_a_cube * std::pow(vertices, 2.0 / 3);
+  const auto vertices = static_cast<double>(graph.vertex_count);
+  const double layers = std::max(1.0, static_cast<double>(graph.xadj[graph.vertex_count]) / (6 * vertices));
+  return vertices > 1000 &&
+         static_cast<double>(graph.separator_count) > times_a_cube * layers * std::pow(vertices, 2.0 / 3);
 }
 
 }  // namespace
@@ -91,8 +96,8 @@ ordering_status bisect(orvo_pds_metis_ctrl<I>& control, const dissection<I>& job
   if (timed) control.timers[separator_timer] += omp_get_wtime();
   if (status) return status;
 
+  if (is_poor_cut(graph)) return number_whole(job, whole);
   const int64_t separator = graph.separator_count;
-  if (is_poor_cut(separator, graph.vertex_count)) return number_whole(job, whole);
   for (int64_t i = 0; i < separator; ++i)
     job.order[graph.label[graph.separator[i]]] = static_cast<I>(place.last - 1 - i);
   ordering_status made[2];

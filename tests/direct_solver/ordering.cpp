@@ -167,6 +167,16 @@ graph comb_graph(int teeth, int length) {
   return g;
 }
 
+/// A cube of difference formulas that reach three points along each axis
+graph far_reaching_grid(int side) {
+  graph g(side * side * side);
+  for (int p = 0; p < g.size(); ++p) {
+    for (const int stride : {1, side, side * side})
+      for (int step = 1; step <= 3 && p / stride % side + step < side; ++step) g.join(p, p + step * stride);
+  }
+  return g;
+}
+
 double fill(const graph& g, const std::vector<int32_t>& place_of) {
   double entries = 0;
   for (const std::set<int>& rows : eliminate(g, place_of)) entries += rows.size() + 1;
@@ -177,6 +187,7 @@ TEST(ordering, fills_about_as_little_as_metis) {
   const std::pair<graph, double> cases[] = {{grid_graph(90, 90), 1.15},
                                             {grid_graph(16, 16, 16), 0.9},
                                             {side_by_side(graph(300), grid_graph(16, 16, 16)), 0.9},  // fixed unknowns
+                                            {far_reaching_grid(12), 1.1},
                                             {comb_graph(16, 60), 1.15},
                                             {grid_graph(2, 4000), 1.15},
                                             {random_tree(4000), 1.01},
