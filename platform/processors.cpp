@@ -146,7 +146,7 @@ int32_t GetProcessorQuota() {
     const size_t controllers = line.find(':') + 1, path = line.find(':', controllers) + 1;
     if (controllers == 0 || path == 0) continue;
     const bool unified = path == controllers + 1;
-    const std::string names = "," + line.substr(controllers, path - controllers - 1) + ",";
+    const std::string names = ',' + line.substr(controllers, path - controllers - 1) + ',';
     if (!unified && names.find(",cpu,") == std::string::npos) continue;
     // A container may see its own group as the root of all, whatever the name says: groups that aren't there grant all.
     const std::string root = unified ? "/sys/fs/cgroup" : "/sys/fs/cgroup/cpu";

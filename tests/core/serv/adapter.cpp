@@ -9,7 +9,11 @@ using namespace orvo::test;
 
 /// Opens the adapter, and makes a plan in it for a prime length.
 static void prepare() {
-  const orvo_fft_problem problem = {.kind = ORVO_FFT_COMPLEX, .rank = 1, .length = {1009}, .count = 1};
+  orvo_fft_problem problem = {};
+  problem.kind = ORVO_FFT_COMPLEX;
+  problem.rank = 1;
+  problem.length[0] = 1009;
+  problem.count = 1;
   orvo_fft* fft;
   if (orvo_fft_prepare(&problem, &fft) != ORVO_FFT_OK) abort();
   orvo_fft_free(fft);
