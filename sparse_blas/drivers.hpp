@@ -162,10 +162,12 @@ bool divides_columns(call_budget budget, double work, dense<T> y, int64_t n) {
 ///
 /// Unless the columns are divided, some chunks tell how far the copies must reach, which for a banded matrix is a
 /// little beside each boundary and for a scattered one everywhere. They lie where the work is, so that little of it is
-/// left for the end.
-template <class T, class Share, class Touched, class AddTo>
+/// left for the end. Where copies would have to reach everywhere, without_copies() comes first: it may do the whole
+/// product in another way, and says whether it did.
+template <class T, class Share, class Touched, class AddTo, class WithoutCopies>
 void add_to_shared_rows(call_budget budget, private_output_rule rule, double work, int64_t things, dense<T> y,
-                        int64_t length, int64_t n, T beta, Share&& share, Touched&& touched, AddTo&& add_to) {
+                        int64_t length, int64_t n, T beta, Share&& share, Touched&& touched, AddTo&& add_to,
+                        WithoutCopies&& without_copies) {
   if (length < 1) return;
   if (divides_columns(budget, work, y, n)) {
     const int64_t unit = column_granule(y);
@@ -187,12 +189,19 @@ void add_to_shared_rows(call_budget budget, private_output_rule rule, double wor
     const range some{std::max<int64_t>(middle - rule.chunk / 2, 0), std::min(middle + rule.chunk / 2, things)};
     plan.reach(some, touched(some));
   }
+  if (plan.threads > 1 && plan.step() == plan.pages && without_copies()) return;
   // Rather read the matrix a few times than take much more memory than y has.
   const int64_t columns = plan.threads > 1 ? ceil_div(4 * length * n, plan.copied_rows()) : n;
   in_blocks({0, n}, columns, [&](range some) {
     add_with_copies(plan, rule.chunk, y.from_column(some.first), some.size(), beta, share, touched,
                     [&](dense<T> out, range things_) { add_to(out, things_, some); });
   });
+}
+
+template <class T, class Share, class Touched, class AddTo>
+void add_to_shared_rows(call_budget budget, private_output_rule rule, double work, int64_t things, dense<T> y,
+                        int64_t length, int64_t n, T beta, Share&& share, Touched&& touched, AddTo&& add_to) {
+  add_to_shared_rows(budget, rule, work, things, y, length, n, beta, share, touched, add_to, [] { return false; });
 }
 
 /// C = alpha op(A)^-1 B for n columns, of which each thread copies, scales and solves its own. solve(some columns of C,

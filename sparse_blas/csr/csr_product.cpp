@@ -18,10 +18,16 @@ void orvo_spblas_csr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_c
   if (n < 1) return;
   if (row_local(code)) return multiply_row_local<T, I>({code, a, alpha, b, beta, c, n});
   const call_budget budget = call_budget::now(csr_product_time(code, a.entries(), n), shared_row_regions(code, n));
-  const int64_t worth_a_copy = c.by_rows() ? 16 : 32;  // columns; in the other layout threads divide them
-  if (orvo::handles::new_rows<T, I> copy;
-      n >= worth_a_copy && general_copy<T, I>(budget.threads, code, {a, 1, true}, copy))
-    return multiply_row_local<T, I>({{operation::n, matrix_type::g}, copy.view(), alpha, b, beta, c, n});
+  const auto multiply_general_copy = [&] {
+    orvo::handles::new_rows<T, I> copy;
+    if (!general_copy<T, I>(budget.threads, code, {a, 1, true}, copy)) return false;
+    multiply_row_local<T, I>({{operation::n, matrix_type::g}, copy.view(), alpha, b, beta, c, n});
+    return true;
+  };
+  // Columns that repay the copy of any matrix, or of a scattered one. In the other layout threads divide them.
+  const int64_t worth_a_copy = c.by_rows() ? 16 : 32;
+  constexpr int64_t worth_it_if_scattered = 4;
+  if (n >= worth_a_copy && multiply_general_copy()) return;
   add_to_shared_rows(
       budget, csr_private_outputs, a.entries(), a.rows, c, a.cols, n, beta,
       [&](int64_t team, int64_t t) { return balanced_rows(a, team, t); },
@@ -31,7 +37,8 @@ void orvo_spblas_csr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_c
       },
       [&](dense<T> out, range rows, range columns) {
         orvo_spblas_csr_mmout_par(code, a, rows, alpha, b.from_column(columns.first), beta, out, columns.size());
-      });
+      },
+      [&] { return n >= worth_it_if_scattered && multiply_general_copy(); });
 }
 
 template <class T, class I>
