@@ -89,7 +89,7 @@ void omp_parallel_grid(level3_call<T>& own, const orvo::gemm_kernel<T>& kernel) 
   if (omp_parallel_parts(own, kernel, {orvo::gemm_source<T>::rows_of(a.base, a.ld, a.trans())},
                          {orvo::gemm_source<T>::columns_of(b.base, b.ld, b.trans())}, a.cols))
     return;
-  const gemm_parts parts(own.info.num_threads, c.rows, c.cols, kernel.rows, kernel.columns);
+  const gemm_parts parts(own.info.num_threads, c.rows, c.cols, a.cols, kernel.rows, kernel.columns);
   const orvo::range rows = parts.rows(own.info.thread_id), columns = parts.columns(own.info.thread_id);
   gemm_narrow_rows(a, rows);
   gemm_narrow_columns(b, columns);

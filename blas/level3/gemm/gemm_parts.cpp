@@ -17,7 +17,7 @@ bool omp_parallel_parts(const level3_call<T>& own, const orvo::gemm_kernel<T>& k
                         const orvo::gemm_operand<T>& b, int64_t k) {
   const auto& c = own.c;
   const T beta = own.params.beta;
-  const gemm_parts parts(own.info.num_threads, c.rows, c.cols, kernel.rows, kernel.columns);
+  const gemm_parts parts(own.info.num_threads, c.rows, c.cols, k, kernel.rows, kernel.columns);
   const int64_t height = parts.rows(0).size(), width = parts.columns(0).size();  // of the largest part
   // In multiply-adds of real numbers on each thread: below, all are done before anyone could help.
   constexpr double worth_sharing = 2e6;
