@@ -52,8 +52,18 @@ void go_on_without_memory(const level3_call<T>& own) {
 }  // namespace
 
 template <class T>
+static void update_columns(const level3_call<T>& own) {
+  const int64_t n = own.c.rows;
+  const range columns = orvo::split_triangle(is_upper(own), n, own.info.num_threads, own.info.thread_id);
+  if (columns.empty()) return;
+  const range rows = is_upper(own) ? range{0, columns.last} : range{columns.first, n};
+  for_each_product(own, [&](const level3_call<T>& product) { update_block(product, rows, columns); });
+}
+
+template <class T>
 void rank_k_triangle_split(const level3_call<T>& own) {
   const int64_t side = own.info.grid_rows, tiles = side * (side + 1) / 2, threads = own.info.num_threads;
+  if (side == 0) return update_columns(own);
   take_pieces(own.info, orvo::ceil_div(tiles, threads), [&](int64_t share, int64_t piece) {
     const int64_t i = piece * threads + share;
     if (i >= tiles) return;

@@ -35,9 +35,12 @@ bool shares_panels(int64_t n, int64_t k, const orvo_blas_thread_info& info) {
 }
 
 /// Square tiles pack less than strips. One for each thread, which is side^2 / 2 of them, or four when they are large
-/// enough: then a thread that is held up takes fewer.
+/// enough: then a thread that is held up takes fewer. In shallow updates packing counts less than the cache lines that
+/// two tiles share in every column, so each thread gets whole columns: 0.
 template <class T>
-int32_t tiles_along_side(int64_t n, int32_t threads) {
+int32_t tiles_along_side(int64_t n, int64_t k, int32_t threads) {
+  constexpr int64_t shallow = 48;  // measured: equal from 64 on
+  if (k <= shallow) return 0;
   const auto side = static_cast<int32_t>(std::ceil(std::sqrt(2.0 * threads)));
   return n >= 2 * side * level3_traits<T>::update_tile ? 2 * side : side;
 }
@@ -52,7 +55,7 @@ void rank_k_partition(blas_op op, int64_t n, int64_t k, orvo_blas_thread_info& i
     if (shares_panels<T>(n, k, info)) info.compute_mode = mode_shared_a;
     info.num_threads = static_cast<int32_t>(std::max<int64_t>(1, std::min<int64_t>(info.num_threads, n / 2)));
   }
-  info.grid_rows = tiles_along_side<T>(n, info.num_threads);
+  info.grid_rows = tiles_along_side<T>(n, k, info.num_threads);
 }
 
 #define INSTANTIATE(p, T)                                                              \

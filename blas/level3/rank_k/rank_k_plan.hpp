@@ -12,8 +12,8 @@ template <class T>
 int64_t rank_k_num_threads(blas_op op, int32_t cpu_code, int64_t budget, int64_t n, int64_t k);
 
 /// Divides the update among info.num_threads threads by the rules of info.cpu_code: the triangle (split_columns), with
-/// packed panels in common (mode_shared_a) or in tiles, info.grid_rows of them along each side; or the depth
-/// (split_depth). Lowers num_threads when there are not enough columns.
+/// packed panels in common (mode_shared_a) or in tiles, info.grid_rows of them along each side (0: in columns); or the
+/// depth (split_depth). Lowers num_threads when there are not enough columns.
 template <class T>
 void rank_k_partition(blas_op op, int64_t n, int64_t k, orvo_blas_thread_info& info);
 
