@@ -4,7 +4,7 @@
 #include "core/blas/gemm/kernel/kernel.hpp"
 
 /// Multiply-adds of doubles that one thread does in a microsecond, on matrices worth a team, with registers of 64 bytes
-inline constexpr double gemm_speed = 52000, rank_k_speed = 27000, symmetric_speed = 45000, triangular_speed = 36000;
+inline constexpr double gemm_speed = 52000, rank_k_speed = 38000, symmetric_speed = 45000, triangular_speed = 36000;
 
 /// The microseconds for so many multiply-adds of T; 0 for tiny operations, which take no longer than to ask for a
 /// kernel

@@ -19,10 +19,10 @@ void for_each_block(orvo::range all, int64_t size, bool from_first, Step&& step)
 }
 
 /// Whether a symmetric product is done before a team is awake. Few right-hand sides save little: each element of A must
-/// still be read, and mirrored. Double precision breaks even at 60 x 60 and at an order of 110 with 4 of them.
+/// still be read, and mirrored. Double precision breaks even at 85 x 85 and at an order of 200 with 4 of them.
 template <class T>
 constexpr bool symmetric_is_small(int64_t order, int64_t right_hand_sides) {
-  constexpr double least_work = (orvo::is_complex<T> ? 670e3 : 2e6) / sizeof(orvo::real_of<T>);
+  constexpr double least_work = (orvo::is_complex<T> ? 920e3 : 6.5e6) / sizeof(orvo::real_of<T>);
   return static_cast<double>(order) * order * (right_hand_sides + 16) < least_work;
 }
 

@@ -30,10 +30,9 @@ void triangular_host(const triangular_operation<T>& operation, char side, char u
     return operation.older(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
 
   const int64_t order = left ? m : n;
-  // From the right every thread has a few rows of all columns, and packs all of A for them: a team pays later.
-  const double cost_of_team = left ? 1 : 6;
   const double microseconds = level3_microseconds<T>(triangular_speed, 0.5 * static_cast<double>(order) * m * n);
-  const int64_t budget = orvo::thread_budget(ORVO_DOMAIN_BLAS, microseconds / cost_of_team);
+  const int64_t budget =
+      orvo::thread_budget(ORVO_DOMAIN_BLAS, microseconds / triangular_cost_of_team(left, left ? n : m));
   const int64_t threads = triangular_num_threads<T>(left, budget, m, n);
   if (budget <= 1 || (threads == 1 && order < triangular_halve_from<T>(1)))
     return operation.sequential(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);

@@ -22,6 +22,14 @@ constexpr bool triangular_is_small(bool left, int64_t order, int64_t share) {
   }
 }
 
+/// How many times as much work as a general product an operation needs until a team pays: every thread packs all of A
+/// for its right-hand sides. From the right these are a few rows of all columns. From the left, up to 8 columns take
+/// one thread hardly longer than 2, so that a team only gains in the products between the halves of a large triangle.
+constexpr double triangular_cost_of_team(bool left, int64_t right_hand_sides) {
+  if (!left) return 6;
+  return right_hand_sides < 8 ? 10 : 1.6;
+}
+
 /// The order from which a triangle is halved, when its right-hand sides are for so many threads. Most of the work is
 /// then in the general product between the halves, which divides the order as well. Few right-hand sides may leave one
 /// thread for the triangle itself: the less of the work it has, the better.

@@ -5,6 +5,7 @@
 #include "blas/level3/level3.hpp"
 #include "blas/level3/speed.hpp"
 #include "core/blas/gemm/gemm_pack.hpp"
+#include "core/blas/level3.hpp"
 #include "core/blas/packed_triangle.hpp"
 #include "core/blas/refused.hpp"
 #include "core/serv/work_buffer.hpp"
@@ -13,12 +14,19 @@
 #include "services/split.hpp"
 #include "services/team.hpp"
 
+/// How long one thread takes, in shares that a team must beat: it unpacks the triangle first, and then reads it from
+/// other caches.
+template <class T>
+static double ptrmm_microseconds(bool left, int64_t order, int64_t count) {
+  const double cost_of_team = left ? 3.5 : 6;
+  return level3_microseconds<T>(triangular_speed, 0.5 * order * (order + 1) * count) / cost_of_team;
+}
+
 /// Threads for `count` right-hand sides, each of which meets the whole triangle
 template <class T>
 static int64_t ptrmm_threads(bool left, int64_t order, int64_t count) {
   const double work = static_cast<double>(order) * (order + 1);
-  const int64_t threads =
-      orvo::thread_budget(ORVO_DOMAIN_BLAS, level3_microseconds<T>(triangular_speed, work / 2 * count));
+  const int64_t threads = orvo::thread_budget(ORVO_DOMAIN_BLAS, ptrmm_microseconds<T>(left, order, count));
   return work * (count / threads) >= (left ? 12000 : 200000) ? threads : 1;
 }
 
@@ -45,6 +53,8 @@ static void multiply_unpacked(char side, char uplo, char transa, char diag, int6
                               T* b, int64_t ldb, int64_t threads, T* a, int64_t lda) {
   const bool left = orvo::upper(side) == 'L', lower = orvo::upper(uplo) == 'L';
   const int64_t order = left ? m : n, width = unpacked_columns<T>(order), blocks = orvo::ceil_div(order, width);
+  const bool small = !orvo::worth_a_team(ptrmm_microseconds<T>(left, order, left ? n : m));
+  const auto multiply = small ? orvo_blas_xtrmm<T> : orvo_blas_trmm_host<T>;
   const auto lines = [&](orvo::range r) { return b + r.first * (left ? 1 : ldb); };
   // Either the block's lines are added to the others, or the others to them; each time as they were before the call.
   const bool spreads = left == (orvo::upper(transa) == 'N'), forward = lower != spreads;
@@ -59,8 +69,8 @@ static void multiply_unpacked(char side, char uplo, char transa, char diag, int6
       orvo_blas_unpack_triangle(uplo, order, part.moved_by(first), ap, a + part.first * lda, lda);
     });
     const auto multiply_triangle = [&] {
-      orvo_blas_trmm_host(side, uplo, transa, diag, left ? own.size() : m, left ? n : own.size(), alpha, a + own.first,
-                          lda, lines(own), ldb);
+      multiply(side, uplo, transa, diag, left ? own.size() : m, left ? n : own.size(), alpha, a + own.first, lda,
+               lines(own), ldb);
     };
     const auto add_rectangle = [&](orvo::range from, orvo::range to) {
       if (others.empty()) return;

@@ -62,8 +62,8 @@ TYPED_TEST(symm, large_ones_go_through_the_general_product) {
 
 TEST(symm_plan, small_products_wake_no_team) {
   EXPECT_TRUE(symmetric_is_small<double>(50, 50));
-  EXPECT_FALSE(symmetric_is_small<double>(70, 70));
-  EXPECT_FALSE(symmetric_is_small<double>(200, 1));
+  EXPECT_FALSE(symmetric_is_small<double>(90, 90));
+  EXPECT_FALSE(symmetric_is_small<double>(230, 1));
   EXPECT_TRUE(symmetric_is_small<float>(70, 70));
   EXPECT_FALSE(symmetric_is_small<std::complex<double>>(50, 50));
 }
