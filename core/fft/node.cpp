@@ -125,8 +125,14 @@ void limit_threads(node* first) {
   const auto budget = first->thread_callbacks->get_max_threads;
   double worthwhile = points / static_cast<double>(seam.points_per_thread);
   const bool one_line = first->rank == 1 && first->transform_counts->number_of_transforms == 1;
-  constexpr double worth_a_team = 2.4;  // some 10,000 points
-  if (one_line && first->domain == complex_domain) worthwhile = worthwhile < worth_a_team ? 1 : INT32_MAX;
+  // Where a team breaks even, measured:   one line of 22,000 points, in single precision 55,000
+  //                                       several dimensions of 12,000, in single precision 17,000
+  const bool single = first->precision == single_precision,
+             one_complex_line = one_line && first->domain == complex_domain;
+  if (one_complex_line)
+    worthwhile = worthwhile < (single ? 13.4 : 5.4) ? 1 : INT32_MAX;
+  else if (first->rank > 1 && worthwhile < (single ? 4.1 : 2.9))
+    worthwhile = 1;
   first->thread_limit = static_cast<int32_t>(std::max(1.0, std::min<double>(budget ? budget() : 1, worthwhile)));
 }
 
