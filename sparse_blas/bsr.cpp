@@ -25,21 +25,23 @@ void orvo_spblas_bsr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_b
   const auto share = [&](int64_t team, int64_t t) { return balanced_rows(a, team, t); };
 
   const double work = static_cast<double>(a.entries()) * a.lb * a.lb;
-  const call_budget budget =
-      call_budget::now(bsr_product_time(code, work, n), row_local(code) ? 1 : shared_row_regions(code, n));
-  if (row_local(code)) {
+  constexpr int64_t worth_a_copy = 4;  // columns
+  constexpr int regions_of_copy = 5;   // what a team costs that writes the general matrix out first
+  int regions = row_local(code) ? 1 : shared_row_regions(code, n);
+  if (!row_local(code) && n >= worth_a_copy) regions = std::max(regions, regions_of_copy);
+  const call_budget budget = call_budget::now(bsr_product_time(code, work, n), regions);
+  const auto multiply_row_local = [&](orvo_spblas_kernel_code own, const orvo_spblas_bsr_arrays<T, I>& m) {
     // A line of C is filled soon where a strip of the matrix writes whole ones.
     const bool whole_lines = c.column_step == 1 && c.row_step == n && n % (64 / sizeof(T)) == 0;
-    const bool stream = code.type == matrix_type::g && whole_lines && outgrows_caches(beta, a.rows * a.lb, n);
-    run_in_pieces(product_team(budget, work * n, a.rows), work * n, [&](int64_t piece, int64_t pieces) {
-      orvo_spblas_bsr_mmout_par(code, a, share(pieces, piece), alpha, b, beta, c, n, stream);
+    const bool stream = own.type == matrix_type::g && whole_lines && outgrows_caches(beta, m.rows * m.lb, n);
+    run_in_pieces(product_team(budget, work * n, m.rows), work * n, [&](int64_t piece, int64_t pieces) {
+      orvo_spblas_bsr_mmout_par(own, m, balanced_rows(m, pieces, piece), alpha, b, beta, c, n, stream);
       if (stream) orvo_spblas_end_streams();
     });
-    return;
-  }
-  constexpr int64_t worth_a_copy = 4;  // columns
+  };
+  if (row_local(code)) return multiply_row_local(code, a);
   if (orvo::handles::new_rows<T, I> copy; n >= worth_a_copy && general_copy<T, I>(budget.threads, code, a, copy))
-    return orvo_spblas_bsr_mmout_omp<T, I>({operation::n, matrix_type::g}, copy.view(), alpha, b, beta, c, n);
+    return multiply_row_local({operation::n, matrix_type::g}, copy.view());
   add_to_shared_rows(
       budget, csr_private_outputs, work, a.rows, c, a.cols * a.lb, n, beta, share,
       [&](range rows) {
