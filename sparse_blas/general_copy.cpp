@@ -8,24 +8,23 @@
 namespace orvo::spblas {
 namespace {
 
-/// What becomes of a block of A: from 0 on, it is mirrored, and this is its row. The ones of a unit diagonal come from
+/// What becomes of a block of A: from 0 on, it is mirrored, and this is its row. A one of a unit diagonal comes from
 /// none.
-enum part : int64_t { as_it_is = -1, on_diagonal = -2, ones = -3 };
+enum part : int64_t { as_it_is = -1, on_diagonal = -2, one = -3 };
 
 /// Calls visit(row of G, block of A, part) for all that G is made of, which for each row comes in the order of its
 /// columns if the rows of A are in order.
 template <class T, class I, class Visit>
 void for_each_part(orvo_spblas_kernel_code code, const orvo_spblas_bsr_arrays<T, I>& a, range rows, Visit&& visit) {
   const entry_rule rule = rule_of(code);
-  const bool unit = code.diag == diagonal::u, whole = a.whole_diagonal_blocks;
+  const bool unit = code.diag == diagonal::u;
   const int64_t order = std::min(a.rows, a.cols);
   for (int64_t i = rows.first; i < rows.last; ++i) {
-    if (unit && i < order) visit(i, i, int64_t{ones});
+    if (unit && i < order) visit(i, i, int64_t{one});
     for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p) {
       const int64_t j = a.column(p);
       if (j == i) {
-        if (whole && !unit) visit(i, p, i);
-        if (!whole && (a.lb > 1 || (!unit && code.type != matrix_type::a))) visit(i, p, int64_t{on_diagonal});
+        if (!unit && code.type != matrix_type::a) visit(i, p, a.whole_diagonal_blocks ? i : int64_t{on_diagonal});
       } else if (code.tri == (j < i ? triangle::l : triangle::u)) {
         if (rule.gather) visit(i, p, int64_t{as_it_is});
         if (rule.scatter) visit(j, p, i);
@@ -47,13 +46,19 @@ struct block_source {
     const T value = rule.conj_scatter ? conjugate(block(j, i)) : block(j, i);
     return rule.negate_scatter ? -value : value;
   }
-  /// On the diagonal, where one triangle of the block counts. Ones are added by themselves.
+  /// On the diagonal, where one triangle of the block stands for both
   T on_diagonal(dense<const T> block, int64_t i, int64_t j) const {
-    if (i == j) return code.diag == diagonal::u ? T(0) : diagonal_of(code, block(i, i));
-    if (code.tri == (j < i ? triangle::l : triangle::u)) return rule.gather ? as_stored(block, i, j) : T(0);
-    return rule.scatter ? mirrored(block, i, j) : T(0);
+    if (i == j) return diagonal_of(code, block(i, i));
+    return code.tri == (j < i ? triangle::l : triangle::u) ? as_stored(block, i, j) : mirrored(block, i, j);
   }
 };
+
+/// Whether op(A) lacks elements of blocks on the diagonal. Zeros in their place would make NaN of an infinity in B.
+template <class T, class I>
+bool cuts_blocks(orvo_spblas_kernel_code code, const orvo_spblas_bsr_arrays<T, I>& a) {
+  const bool triangular = code.type == matrix_type::t && !a.whole_diagonal_blocks;
+  return a.lb > 1 && (triangular || code.type == matrix_type::a || code.diag == diagonal::u);
+}
 
 }  // namespace
 
@@ -62,6 +67,7 @@ bool general_copy(int64_t threads, orvo_spblas_kernel_code code, const orvo_spbl
                   handles::new_rows<T, I>& g) {
   const entry_rule rule = rule_of(code);
   if (code.type == matrix_type::g) return transposed_copy(threads, a, rule.conj_scatter, g) == ORVO_SPARSE_OK;
+  if (cuts_blocks(code, a)) return false;
   const int64_t length = transposed(code) ? a.cols : a.rows, width = transposed(code) ? a.rows : a.cols;
   std::atomic<int64_t> total{0};
   run_team(threads, [&](int64_t t, int64_t team) {
@@ -83,10 +89,10 @@ bool general_copy(int64_t threads, orvo_spblas_kernel_code code, const orvo_spbl
       const auto fill = [&](auto&& element) {
         handles::for_each_in_block(b, [&](int64_t i, int64_t j) { block(i, j) = element(i, j); });
       };
-      index[to] = part >= 0      ? static_cast<I>(part + from.base)
-                  : part == ones ? static_cast<I>(p + from.base)
-                                 : from.indx[p];
-      if (part == ones) return fill([](int64_t i, int64_t j) { return T(i == j); });
+      index[to] = part >= 0     ? static_cast<I>(part + from.base)
+                  : part == one ? static_cast<I>(p + from.base)
+                                : from.indx[p];
+      if (part == one) return fill([](int64_t, int64_t) { return T(1); });
       const dense<const T> stored = handles::block_at(from, p, b);
       if (part == as_it_is) return fill([&](int64_t i, int64_t j) { return source.as_stored(stored, i, j); });
       if (part == on_diagonal) return fill([&](int64_t i, int64_t j) { return source.on_diagonal(stored, i, j); });

@@ -6,7 +6,8 @@
 
 namespace orvo::spblas {
 
-/// g = op(A), where the code tells what op(A) is. False without memory, or where A has entries beyond op(A).
+/// g = op(A), where the code tells what op(A) is. False without memory, where A has entries beyond op(A), or where
+/// op(A) isn't made of whole blocks.
 template <class T, class I>
 bool general_copy(int64_t threads, orvo_spblas_kernel_code code, const orvo_spblas_bsr_arrays<T, I>& a,
                   handles::new_rows<T, I>& g);

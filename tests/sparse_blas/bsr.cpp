@@ -67,6 +67,27 @@ class bsr : public ::testing::Test {
 };
 TYPED_TEST_SUITE(bsr, value_and_index_types);
 
+// What op(A) lacks of a block is no factor: an infinity in B stays where the other elements take it.
+TYPED_TEST(bsr, infinity_meets_no_missing_element) {
+  using T = typename TypeParam::value;
+  using I = typename TypeParam::index;
+  const T block[] = {T(5), T(7), T(3), T(5)}, one(1), zero(0);
+  const I size = 1, order = 2, start[] = {0, 1}, column = 0;
+  struct {
+    const char *transa, *matdescra;
+    int64_t row;
+    T expected;
+  } const cases[] = {{"T", "TUNC", 0, T(5)}, {"T", "TUUC", 0, T(1)}, {"N", "ALNC", 1, T(3)}};
+  for (const auto& [transa, matdescra, row, expected] : cases)
+    for (const I n : {1, 4}) {
+      std::vector<T> b(n, T(1)), c(2 * n);
+      b.resize(2 * n, T(std::numeric_limits<real_of<T>>::infinity()));
+      bsrmm(transa, &size, &n, &size, &order, &one, matdescra, block, &column, start, start + 1, b.data(), &n, &zero,
+            c.data(), &n);
+      EXPECT_EQ(c[row * n], expected) << transa << matdescra << " " << n;
+    }
+}
+
 TYPED_TEST(bsr, products) {
   using T = typename TypeParam::value;
   const T alphas[] = {T(1), random_numbers<T>(7)(), T(0)}, betas[] = {T(0), random_numbers<T>(8)(), T(1)};
