@@ -117,7 +117,7 @@ struct nesting {
 };
 
 /// One level: bisects `whole`, numbers and records its separator, makes the two parts and consumes it. A graph without
-/// a good cut is ordered as a whole, and the parts stay empty.
+/// a good cut may be ordered as a whole; the parts then stay empty.
 template <class I>
 ordering_status bisect(orvo_pds_metis_ctrl<I>& control, const dissection<I>& job, graph_part<I>& whole,
                        graph_part<I>& left, graph_part<I>& right, const thread_group& threads);

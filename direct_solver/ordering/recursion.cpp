@@ -53,20 +53,14 @@ ordering_status separate(const orvo_pds_metis_ctrl<I>& control, owned_graph<I>& 
   return ordered;
 }
 
-/// Gives a whole part its numbers, by minimum degree.
+/// A whole part has got its numbers.
 template <class I>
-ordering_status number_whole(const dissection<I>& job, graph_part<I>& part) {
+void close_whole(const dissection<I>& job, graph_part<I>& part) {
   const int64_t n = part.graph.vertex_count;
   const part_place& place = part.place;
-  ordering_status status = ordered;
-  if (part.small())
-    orvo_pds_metis_mmdorder(part.graph, job.order, place.last);
-  else
-    status = orvo_pds_amdorder(part.graph, job.order, place.last);
   if (place.domains > 0 && n > 0)
     record(job, place.domains == 1 ? place.first_leaf : place.separator_base + 1, n, place.last);
   part.graph.consume();
-  return status;
 }
 
 /// Whether a separator is so much larger than that of a cube, n^(2/3), that dissection only adds fill: random graphs
@@ -79,6 +73,20 @@ bool is_poor_cut(const owned_graph<I>& graph) {
   const double layers = std::max(1.0, static_cast<double>(graph.xadj[graph.vertex_count]) / (6 * vertices));
   return vertices > 1000 &&
          static_cast<double>(graph.separator_count) > times_a_cube * layers * std::pow(vertices, 2.0 / 3);
+}
+
+/// Orders a part without a good cut by minimum degree, if that promises clearly less work: a dissection would eliminate
+/// the separator as a dense block, and more before it. Columns that move behind their leaders afterwards spoil an order
+/// by minimum degree more.
+template <class I>
+bool order_without_cut(const dissection<I>& job, graph_part<I>& part) {
+  constexpr double times_the_block = 2;
+  const auto separator = static_cast<double>(part.graph.separator_count);
+  double operations = 0;
+  if (!is_poor_cut(part.graph) || orvo_pds_amdorder(part.graph, job.order, part.place.last, &operations)) return false;
+  if (operations > times_the_block * std::pow(separator, 3) / 6) return false;
+  close_whole(job, part);
+  return true;
 }
 
 }  // namespace
@@ -96,7 +104,7 @@ ordering_status bisect(orvo_pds_metis_ctrl<I>& control, const dissection<I>& job
   if (timed) control.timers[separator_timer] += omp_get_wtime();
   if (status) return status;
 
-  if (is_poor_cut(graph)) return number_whole(job, whole);
+  if (order_without_cut(job, whole)) return ordered;
   const int64_t separator = graph.separator_count;
   for (int64_t i = 0; i < separator; ++i)
     job.order[graph.label[graph.separator[i]]] = static_cast<I>(place.last - 1 - i);
@@ -166,7 +174,14 @@ ordering_status order_by_minimum_degree(const dissection<I>& job, graph_part<I>&
     if (!done && !look_for_narrow_levels(view, done)) return ordering_no_memory;
   }
   if (!done) return ordered;
-  return number_whole(job, part);
+
+  ordering_status status = ordered;
+  if (part.small())
+    orvo_pds_metis_mmdorder(graph, job.order, part.place.last);
+  else
+    status = orvo_pds_amdorder(graph, job.order, part.place.last);
+  close_whole(job, part);
+  return status;
 }
 
 template <class I>

@@ -78,7 +78,7 @@ TEST(ordering, dissects_any_graph_alike_on_any_team) {
       {"alike vertices", grid_graph(25, 25, 1, 3)},
       {"small parts above the leaves", grid_graph(23, 23)},
       {"random", random_graph(1500, 2500)},
-      {"without a good cut", random_graph(2000, 6000)},
+      {"without a good cut", graph_of_hubs(4000, 12000)},
       {"grid with hubs", with_hub(with_hub(grid_graph(40, 40), 7), 900)},
       {"star", with_hub(graph(700), 0)},
       {"tree", random_tree(5000)},
@@ -191,7 +191,7 @@ TEST(ordering, fills_about_as_little_as_metis) {
                                             {comb_graph(16, 60), 1.15},
                                             {grid_graph(2, 4000), 1.15},
                                             {random_tree(4000), 1.01},
-                                            {random_graph(2000, 5000), 0.85}};  // has no good cut
+                                            {graph_of_hubs(4000, 12000), 0.85}};  // has no good cut
   for (const auto& [g, allowed] : cases) {
     graph_lists<idx_t> lists(g, 0);
     idx_t n = g.size();

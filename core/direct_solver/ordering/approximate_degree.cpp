@@ -18,7 +18,7 @@ static_assert(sizeof(SuiteSparse_long) == sizeof(int64_t));
 }  // namespace
 
 template <class I>
-ordering_status orvo_pds_amdorder(const owned_graph<I>& graph, I* order, int64_t last) {
+ordering_status orvo_pds_amdorder(const owned_graph<I>& graph, I* order, int64_t last, double* operations) {
   const int64_t n = graph.vertex_count, entries = graph.xadj[n];
   const int64_t room = entries + entries / 5 + n + 1;  // a fifth more than it must have, for its speed
   if (room > std::numeric_limits<I>::max()) return ordering_too_large;
@@ -41,10 +41,11 @@ ordering_status orvo_pds_amdorder(const owned_graph<I>& graph, I* order, int64_t
   run_amd(I{})(static_cast<I>(n), start, lists, length, static_cast<I>(room), static_cast<I>(entries), array(2),
                array(3), vertex_at, array(5), array(6), array(7), array(8), control, info);
   for (int64_t place = 0; place < n; ++place) order[graph.label[vertex_at[place]]] = static_cast<I>(last - n + place);
+  if (operations) *operations = info[AMD_NMULTSUBS_LDL];
   return ordered;
 }
 
-template ordering_status orvo_pds_amdorder(const owned_graph<int32_t>&, int32_t*, int64_t);
-template ordering_status orvo_pds_amdorder(const owned_graph<int64_t>&, int64_t*, int64_t);
+template ordering_status orvo_pds_amdorder(const owned_graph<int32_t>&, int32_t*, int64_t, double*);
+template ordering_status orvo_pds_amdorder(const owned_graph<int64_t>&, int64_t*, int64_t, double*);
 
 }  // namespace orvo::pds

@@ -166,8 +166,10 @@ ORVO_CORE_API ordering_status orvo_pds_metis_splitgraphorder(const owned_graph<I
 template <class I>
 ORVO_CORE_API void orvo_pds_metis_mmdorder(const owned_graph<I>& graph, I* order, int64_t last);
 
-/// The same for a graph of any size, by approximate degrees
+/// The same for a graph of any size, by approximate degrees. `operations`, if wanted, are the multiplications of an
+/// LDL^T in this order.
 template <class I>
-ORVO_CORE_API ordering_status orvo_pds_amdorder(const owned_graph<I>& graph, I* order, int64_t last);
+ORVO_CORE_API ordering_status orvo_pds_amdorder(const owned_graph<I>& graph, I* order, int64_t last,
+                                                double* operations = nullptr);
 
 }  // namespace orvo::pds

@@ -53,6 +53,18 @@ inline graph random_tree(int n) {
   return g;
 }
 
+/// Random links, most of which end at a few hubs: the smaller its number, the more a vertex has.
+inline graph graph_of_hubs(int n, int edges) {
+  graph g(n);
+  std::minstd_rand random(1);
+  for (int e = 0; e < edges; ++e) {
+    int hub = n;
+    for (int draw = 0; draw < 3; ++draw) hub = static_cast<int>(random() % hub) + 1;
+    g.join(hub - 1, static_cast<int>(random() % n));
+  }
+  return g;
+}
+
 inline graph with_hub(graph g, int hub) {
   for (int v = 0; v < g.size(); ++v) g.join(hub, v);
   return g;
