@@ -12,8 +12,8 @@ namespace {
 /// none.
 enum part : int64_t { as_it_is = -1, on_diagonal = -2, one = -3 };
 
-/// Calls visit(row of G, block of A, part) for all that G is made of, which for each row comes in the order of its
-/// columns if the rows of A are in order.
+/// Calls visit(row of G, block of A, part) for all that G is made of. If the rows of A are in order, so are those of G,
+/// but for the ones of a unit diagonal.
 template <class T, class I, class Visit>
 void for_each_part(orvo_spblas_kernel_code code, const orvo_spblas_bsr_arrays<T, I>& a, range rows, Visit&& visit) {
   const entry_rule rule = rule_of(code);

@@ -1,7 +1,9 @@
 #include "sparse_handle/solve/steps.hpp"
 
+#include <algorithm>
 #include <numeric>
-#include <tuple>
+#include <span>
+#include <utility>
 
 #include "core/test_seam.h"
 #include "services/split.hpp"
@@ -17,6 +19,7 @@ constexpr int64_t near_jump = 60;      // to rows elsewhere, which mostly lie in
 constexpr int64_t far_jump = 500;      //  or not
 constexpr int64_t values_in_cache = 1'000'000;
 constexpr int64_t step_time = 4400;  // until all threads know that a step has ended
+constexpr double microsecond = 4000;
 
 /// A triangle whose rows count in the order of the solve: of an upper triangle, the last row is row 0.
 template <class I>
@@ -60,8 +63,11 @@ int64_t cut_chains(const ordered_triangle<I>& a, int64_t longest, chain_graph<I>
   g.chains = 0;
   for (int64_t i = 0, begin = 0; i < a.size; ++i) {
     const range row = a.entries(i);
-    if (i == 0 || i - begin == longest || row.empty() || a.latest(row) < begin)
-      g.first[g.chains++] = static_cast<I>(begin = i);
+    if (i == 0 || i - begin == longest || row.empty() || a.latest(row) < begin) {
+      begin = i;
+      g.first[g.chains] = static_cast<I>(i);
+      ++g.chains;
+    }
     chain_of[i] = static_cast<I>(g.chains - 1);
     entries += row.size();
   }
@@ -114,8 +120,14 @@ bool build_chains(const ordered_triangle<I>& a, chain_graph<I>& g) {
   if (!g.users) return false;
   std::partial_sum(&g.user_start[0], &g.user_start[g.chains], &g.user_start[0]);  // where the users of each chain end
   g.user_start[g.chains] = static_cast<I>(pairs);
-  for (int64_t c = g.chains - 1; c >= 0; --c)
-    for (int64_t k = 0; k < g.needs[c]; ++k) g.users[--g.user_start[needed[--pairs]]] = static_cast<I>(c);
+  for (int64_t c = g.chains - 1; c >= 0; --c) {
+    for (int64_t k = 0; k < g.needs[c]; ++k) {
+      --pairs;
+      I& end = g.user_start[needed[pairs]];  // moves down to the start
+      --end;
+      g.users[end] = static_cast<I>(c);
+    }
+  }
   return true;
 }
 
@@ -123,8 +135,28 @@ bool build_chains(const ordered_triangle<I>& a, chain_graph<I>& g) {
 template <class I>
 struct draft {
   int64_t steps = 0, time = 0;
+  int64_t piece_count = 0;
   work_buffer<I> start, pieces;
 };
+
+/// Adds the chains of a run, in their order and joined to pieces of the matrix. Returns the number of pieces.
+template <class I>
+int64_t add_run(const chain_graph<I>& g, std::span<I> chains, draft<I>& plan) {
+  const int64_t before = plan.piece_count;
+  std::ranges::sort(chains);
+  for (size_t k = 0; k < chains.size(); ++k) {
+    const int64_t c = chains[k];
+    I* const next = plan.pieces.data() + 2 * plan.piece_count;
+    if (k > 0 && chains[k - 1] == c - 1) {
+      next[-1] = g.first[c + 1];
+      continue;
+    }
+    next[0] = g.first[c];
+    next[1] = g.first[c + 1];
+    ++plan.piece_count;
+  }
+  return plan.piece_count - before;
+}
 
 /// Makes up the steps one after another, as if the runs of a step were carried out in turn. False without memory, or as
 /// soon as it is clear that they wouldn't gain much.
@@ -139,7 +171,7 @@ bool make_steps(const ordered_triangle<I>& a, chain_graph<I>& g, int64_t runs, d
   if (!plan.start || !plan.pieces || !ready || !later || !queue || !computed_by) return false;
   std::fill_n(computed_by.data(), g.chains, -1);
   const int64_t jump_time = g.values > values_in_cache ? far_jump : near_jump;
-  int64_t left = 0, pieces = 0;
+  int64_t left = 0;
   for (int64_t c = 0; c < g.chains; ++c)
     if (g.needs[c] == 0) ready[left++] = static_cast<I>(c);
 
@@ -171,20 +203,8 @@ bool make_steps(const ordered_triangle<I>& a, chain_graph<I>& g, int64_t runs, d
       std::copy(&queue[done], &queue[known], &later[put_off]);
       put_off += known - done;
 
-      // The chains of the run in their order, joined to pieces of the matrix
-      std::sort(&queue[0], &queue[done]);
-      plan.start[plan.steps * runs + run] = static_cast<I>(pieces);
-      for (int64_t k = 0; k < done; ++k) {
-        const int64_t c = queue[k];
-        if (k > 0 && queue[k - 1] == c - 1) {
-          plan.pieces[2 * pieces - 1] = g.first[c + 1];
-          continue;
-        }
-        plan.pieces[2 * pieces] = g.first[c];
-        plan.pieces[2 * pieces + 1] = g.first[c + 1];
-        ++pieces;
-        time += jump_time;
-      }
+      plan.start[plan.steps * runs + run] = static_cast<I>(plan.piece_count);
+      time += jump_time * add_run(g, std::span(queue.data(), done), plan);
       longest = std::max(longest, time);
       sum += time;
     }
@@ -195,10 +215,13 @@ bool make_steps(const ordered_triangle<I>& a, chain_graph<I>& g, int64_t runs, d
     std::swap(ready, later);
     left = put_off;
   }
-  plan.start[plan.steps * runs] = static_cast<I>(pieces);
-  for (int64_t k = 0; !a.lower && k < pieces; ++k) {
-    I* piece = &plan.pieces[2 * k];
-    std::tie(piece[0], piece[1]) = std::pair(static_cast<I>(a.size - piece[1]), static_cast<I>(a.size - piece[0]));
+  plan.start[plan.steps * runs] = static_cast<I>(plan.piece_count);
+  if (a.lower) return true;
+  for (int64_t k = 0; k < plan.piece_count; ++k) {
+    I* const piece = plan.pieces.data() + 2 * k;
+    const I first = piece[0];
+    piece[0] = static_cast<I>(a.size - piece[1]);
+    piece[1] = static_cast<I>(a.size - first);
   }
   return true;
 }
@@ -212,7 +235,7 @@ void plan_steps(const solve_pattern<I>& pattern, int64_t team, step_plan<I>*& sl
   draft<I> plan;
   auto record = new_record<step_plan<I>>();
   if (!record || !build_chains(a, graph)) return;
-  record[0] = {1, 1, nullptr, nullptr, graph.time / 4000.0};
+  record[0] = {1, 1, nullptr, nullptr, graph.time / microsecond};
   if (team > 1 && make_steps(a, graph, team, plan)) {
     record[0].steps = static_cast<I>(plan.steps);
     record[0].runs = static_cast<I>(team);
