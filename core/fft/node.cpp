@@ -116,6 +116,13 @@ status commit(node& first) {
   return success;
 }
 
+/// Where a team breaks even (measured), in shares of 4096 points, the least for a thread
+struct least_for_a_team {
+  double one_complex_line, several_dimensions;
+};
+constexpr least_for_a_team in_double{5.4, 2.9};   // 22,000 and 12,000 points
+constexpr least_for_a_team in_single{13.4, 4.1};  // 55,000 and 17,000
+
 /// The drivers have no rule on size: the limit keeps small transforms on few threads. One complex line takes all
 /// threads or one: it is worth all of them early, and a smaller team would make the runtime end threads and start them
 /// again.
@@ -123,15 +130,14 @@ void limit_threads(node* first) {
   double points = static_cast<double>(first->transform_counts->number_of_transforms);
   for (int k = 0; k < first->rank; ++k) points *= static_cast<double>(first->length_table[k].length);
   const auto budget = first->thread_callbacks->get_max_threads;
-  double worthwhile = points / static_cast<double>(seam.points_per_thread);
+  const double shares = points / static_cast<double>(seam.points_per_thread);
+  const least_for_a_team least = first->precision == single_precision ? in_single : in_double;
   const bool one_line = first->rank == 1 && first->transform_counts->number_of_transforms == 1;
-  // Where a team breaks even, measured:   one line of 22,000 points, in single precision 55,000
-  //                                       several dimensions of 12,000, in single precision 17,000
-  const bool single = first->precision == single_precision,
-             one_complex_line = one_line && first->domain == complex_domain;
-  if (one_complex_line)
-    worthwhile = worthwhile < (single ? 13.4 : 5.4) ? 1 : INT32_MAX;
-  else if (first->rank > 1 && worthwhile < (single ? 4.1 : 2.9))
+
+  double worthwhile = shares;
+  if (one_line && first->domain == complex_domain)
+    worthwhile = shares < least.one_complex_line ? 1 : INT32_MAX;
+  else if (first->rank > 1 && shares < least.several_dimensions)
     worthwhile = 1;
   first->thread_limit = static_cast<int32_t>(std::max(1.0, std::min<double>(budget ? budget() : 1, worthwhile)));
 }
