@@ -12,11 +12,15 @@
 
 namespace orvo::bench {
 
-/// Programs that each keep a core busy when they are told to. They end with this benchmark, however it ends. Make them
-/// first: a copy of a process with large arrays would slow down its first writes to them.
+inline void loop_for_ever() {
+  while (true) asm volatile("");
+}
+
+/// Programs that each keep a core busy when they are told to, or do other endless work. They end with this benchmark,
+/// however it ends. Make them first: a copy of a process with large arrays would slow down its first writes to them.
 class busy_programs {
  public:
-  explicit busy_programs(int count) {
+  explicit busy_programs(int count, void (*work)() = loop_for_ever) {
     const pid_t benchmark = getpid();
     for (int k = 0; k < count; ++k) {
       const pid_t child = fork();
@@ -24,7 +28,8 @@ class busy_programs {
         prctl(PR_SET_PDEATHSIG, SIGKILL);
         if (getppid() != benchmark) _exit(0);  // it ended before the line above
         raise(SIGSTOP);
-        while (true) asm volatile("");
+        work();
+        _exit(0);
       }
       if (child < 0) {
         perror("starting a busy program");

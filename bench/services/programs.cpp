@@ -1,0 +1,335 @@
+// Everyday programs and the share of the cores that their calls get: a program that has just started, that changes from
+// loops of its own to calls, that has company for a while, that calls from many threads. Each is timed with the threads
+// that the library chooses, and with a fixed number of them. The ratio is that of the best fixed number to the
+// library's choice: below 0.8 it chose badly.
+//
+//   bench.services.programs [PART OF A NAME]...     programs "after a child" pool
+#include <omp.h>
+#include <sched.h>
+
+#include <filesystem>
+#include <functional>
+#include <string>
+#include <thread>
+
+#include "bench/support/busy_programs.hpp"
+#include "bench/support/in_place.hpp"
+#include "orvo/lapack.h"
+
+using namespace orvo::bench;
+
+namespace {
+
+// --- the calls, which return their milliseconds
+
+class product {
+ public:
+  explicit product(int64_t n) : n_(n), a_(random_array<double>(n * n)), c_(a_) {}
+  double operator()() {
+    constexpr double one = 1, zero = 0;
+    return 1e3 * seconds([&] {
+             orvo_blas_dgemm("N", "N", &n_, &n_, &n_, &one, a_.data(), &n_, a_.data(), &n_, &zero, c_.data(), &n_);
+           });
+  }
+
+ private:
+  int64_t n_;
+  std::vector<double> a_, c_;
+};
+
+double factor(int64_t n, double* a) {
+  std::vector<int64_t> pivots(n);
+  int64_t info;
+  return 1e3 * seconds([&] { orvo_lapack_dgetrf(&n, &n, a, &n, pivots.data(), &info); });
+}
+
+// --- time
+
+const bool fixed_threads = getenv("ORVO_DYNAMIC") != nullptr;
+
+/// How long a program does something only for the library to notice or forget. With fixed threads it does neither.
+std::chrono::duration<double> noticed(double seconds) {
+  return std::chrono::duration<double>(fixed_threads ? std::min(seconds, 0.1) : seconds);
+}
+
+void rest(double seconds) { std::this_thread::sleep_for(noticed(seconds)); }
+
+/// The mean of the calls that begin within so many seconds
+template <class Call>
+double mean(std::chrono::duration<double> period, Call&& call) {
+  const auto end = std::chrono::steady_clock::now() + period;
+  double sum = 0;
+  int calls = 0;
+  for (; calls == 0 || std::chrono::steady_clock::now() < end; ++calls) sum += call();
+  return sum / calls;
+}
+
+constexpr std::chrono::duration<double> measured(0.3);
+
+template <class Call>
+double steady_mean(Call&& call) {
+  mean(noticed(0.4), call);
+  return mean(measured, call);
+}
+
+// --- the programs
+
+using times = std::vector<double>;
+
+void run_on_cores(int first, int count) {
+  cpu_set_t cores;
+  CPU_ZERO(&cores);
+  for (int k = first; k < first + count; ++k) CPU_SET(k, &cores);
+  sched_setaffinity(0, sizeof cores, &cores);
+}
+
+times loops_in_turns() {
+  product multiply(100);
+  const double whole = seconds([&] {
+    for (int step = 0; step < 2000; ++step) {
+#pragma omp parallel for schedule(static)
+      for (int k = 0; k < 64; ++k)
+        for (int i = 0; i < 100'000; ++i) asm volatile("");
+      multiply();
+    }
+  });
+  return {1e3 * whole};
+}
+
+times second_program() {
+  const busy_programs first(1, [] {
+    product multiply(2000);
+    while (true) multiply();
+  });
+  first.keep_busy(1);
+  product multiply(2000);
+  rest(1);
+  const double at_first = mean(noticed(0.5), multiply), then = mean(measured, multiply);
+  rest(1);
+  const double after_rest = mean(noticed(0.5), multiply);
+  return {at_first, then, after_rest, mean(measured, multiply)};
+}
+
+times after_a_child() {
+  const busy_programs child(8);
+  const std::vector<double> input = random_array<double>(4000 * 4000);
+  std::vector<double> a;
+  const auto call = [&] {
+    a = input;
+    return factor(4000, a.data());
+  };
+  call();
+  const double before = call();
+  child.keep_busy(8);
+  rest(2);
+  child.keep_busy(0);
+  const double first = call(), second = call();
+  return {before, first, second, call()};
+}
+
+times fill_and_factor() {
+  constexpr int64_t n = 5000;
+  const std::unique_ptr<double[]> a(new double[n * n]);
+#pragma omp parallel for
+  for (int64_t j = 0; j < n; ++j) {
+    std::minstd_rand random(j + 1);
+    for (int64_t i = 0; i < n; ++i) a[i + j * n] = random() % 2001 / 1000.0 - 1;
+  }
+  return {factor(n, a.get())};
+}
+
+times on_half_of_the_cores() {
+  const busy_programs others(4, [] {
+    run_on_cores(4, 4);
+    loop_for_ever();
+  });
+  others.keep_busy(4);
+  rest(0.5);
+  return fill_and_factor();
+}
+
+times beside_background_jobs() {
+  const busy_programs jobs(8, [] {
+    if (nice(19) == 19) loop_for_ever();
+  });
+  jobs.keep_busy(8);
+  product multiply(2000);
+  rest(1);
+  const double at_first = mean(measured, multiply);
+  rest(1);
+  return {at_first, mean(measured, multiply)};
+}
+
+times pinned_team() {
+#pragma omp parallel
+  run_on_cores(omp_get_thread_num(), 1);
+  return {steady_mean(product(2000))};
+}
+
+times bound_team() { return {steady_mean(product(2000))}; }
+
+times long_call_of_a_worker() {
+  std::vector<double> a = random_array<double>(5000 * 5000);
+  mean(noticed(0.3), product(1000));
+  double time;
+  std::jthread([&] { time = factor(5000, a.data()); }).join();
+  return {time};
+}
+
+/// The mean of what each of the threads measures
+template <class Measure>
+times on_threads(int count, Measure measure) {
+  times means(count);
+  std::vector<std::jthread> threads;
+  for (int k = 0; k < count; ++k) threads.emplace_back([&, k] { means[k] = measure(k); });
+  for (std::jthread& thread : threads) thread.join();
+  double sum = 0;
+  for (const double time : means) sum += time;
+  return {sum / count};
+}
+
+times pool_with_thought() {
+  return on_threads(32, [](int k) {
+    std::minstd_rand random(k + 1);
+    product multiply(1000);
+    const auto think_and_call = [&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(100 + random() % 200));
+      return multiply();
+    };
+    mean(std::chrono::duration<double>(0.4), think_and_call);
+    return mean(std::chrono::duration<double>(0.8), think_and_call);
+  });
+}
+
+times threads_that_call_once() {
+  product multiply(500);
+  double sum = 0;
+  constexpr int threads = 500;
+  for (int k = 0; k < threads; ++k) std::jthread([&] { sum += multiply(); }).join();
+  return {sum / threads};
+}
+
+template <int programs>
+times beside_busy_programs() {
+  const busy_programs others(programs);
+  others.keep_busy(programs);
+  return {steady_mean(product(1000))};
+}
+
+template <int callers>
+times constant_callers() {
+  return on_threads(callers, [](int) { return steady_mean(product(1000)); });
+}
+
+times busy_thread() {
+  const std::jthread busy([](const std::stop_token& stop) {
+    while (!stop.stop_requested()) continue;
+  });
+  return {steady_mean(product(1000))};
+}
+
+times pinned_caller() {
+  return on_threads(1, [](int) {
+    run_on_cores(7, 1);
+    return steady_mean(product(1000));
+  });
+}
+
+template <int milliseconds>
+times calls_after_pauses() {
+  product multiply(1000);
+  return {steady_mean([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+    return multiply();
+  })};
+}
+
+struct program {
+  const char* name;
+  times (*run)();
+  std::vector<const char*> figures = {""};  // what it measures
+  const char* starter = "";                 // the command that starts it
+};
+
+const program programs[] = {
+    {"own loops in turns with dgemm 100", loops_in_turns, {"whole run"}},
+    {"second program, dgemm 2000", second_program, {"first 0.5 s", "then", "after 1 s of rest: first 0.5 s", "then"}},
+    {"dgetrf 4000 after a child used all cores", after_a_child, {"before", "1st", "2nd", "3rd"}},
+    {"dgetrf 5000 after an own loop", fill_and_factor},
+    {"the same on cores 0-3, others on 4-7", on_half_of_the_cores, {""}, "taskset -c 0-3"},
+    {"dgemm 2000 beside 8 jobs at nice 19", beside_background_jobs, {"at first", "after 1 s of rest"}},
+    {"dgemm 2000 after pinning the team", pinned_team},
+    {"dgemm 2000, OMP_PROC_BIND=true", bound_team, {""}, "env OMP_PROC_BIND=true"},
+    {"dgetrf 5000 of a worker", long_call_of_a_worker},
+    {"pool of 32 that think, dgemm 1000", pool_with_thought},
+    {"500 threads, one dgemm 500 each", threads_that_call_once},
+    {"steady dgemm 1000 alone", beside_busy_programs<0>},
+    {"steady dgemm 1000 beside 2 busy programs", beside_busy_programs<2>},
+    {"steady dgemm 1000 beside 4 busy programs", beside_busy_programs<4>},
+    {"steady dgemm 1000, at nice 19 beside 4", beside_busy_programs<4>, {""}, "nice -n 19"},
+    {"steady dgemm 1000, 4 callers", constant_callers<4>},
+    {"steady dgemm 1000, 8 callers", constant_callers<8>},
+    {"steady dgemm 1000, own busy thread", busy_thread},
+    {"steady dgemm 1000, pinned caller", pinned_caller},
+    {"steady dgemm 1000 after 12 ms pauses", calls_after_pauses<12>},
+    {"steady dgemm 1000 after 150 ms pauses", calls_after_pauses<150>},
+};
+
+// --- the measurement
+
+constexpr const char* in_this_process = "--in-this-process";
+
+/// Runs the program in a process of its own, for the library remembers; 0: with the threads that it chooses.
+times run_anew(int index, int threads) {
+  const program& chosen = programs[index];
+  std::string command = "exec ";
+  if (threads > 0) command += "env ORVO_DYNAMIC=false ORVO_NUM_THREADS=" + std::to_string(threads) + " ";
+  command += std::string(chosen.starter) + " '" + std::filesystem::read_symlink("/proc/self/exe").string() + "' " +
+             in_this_process + " " + std::to_string(index);
+  FILE* const answer = popen(command.c_str(), "r");
+  times found(chosen.figures.size());
+  bool complete = answer != nullptr;
+  for (double& time : found) complete = complete && fscanf(answer, "%lf", &time) == 1;
+  if (!complete || pclose(answer) != 0) {
+    fprintf(stderr, "\"%s\" failed\n", chosen.name);
+    exit(1);
+  }
+  return found;
+}
+
+int run_in_this_process(int index) {
+  prctl(PR_SET_PDEATHSIG, SIGKILL);
+  alarm(30);  // whatever happens, it ends
+  for (const double time : programs[index].run()) printf("%.6f\n", time);
+  return 0;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  if (argc == 3 && std::string(argv[1]) == in_this_process) return run_in_this_process(atoi(argv[2]));
+
+  constexpr int fixed[] = {1, 2, 4, 6, 8};
+  const selection chosen(argc, argv);
+  printf("%-44s %9s   with fixed threads:\n%-44s %9s  ", "milliseconds", "chosen", "", "threads");
+  for (const int threads : fixed) printf(" %8d", threads);
+  printf("   ratio\n");
+  for (int index = 0; index < std::ssize(programs); ++index) {
+    const program& now = programs[index];
+    if (!chosen.holds(now.name)) continue;
+    const times ours = run_anew(index, 0);
+    std::vector<times> others;
+    for (const int threads : fixed) others.push_back(run_anew(index, threads));
+    if (ours.size() > 1) printf("%s\n", now.name);
+    for (size_t k = 0; k < ours.size(); ++k) {
+      printf("%-44s %9.2f  ", ours.size() > 1 ? (std::string("    ") + now.figures[k]).c_str() : now.name, ours[k]);
+      double best = INFINITY;
+      for (const times& other : others) {
+        printf(" %8.2f", other[k]);
+        best = std::min(best, other[k]);
+      }
+      printf("   %5.2f\n", best / ours[k]);
+    }
+    fflush(stdout);
+  }
+}
