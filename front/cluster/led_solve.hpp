@@ -22,33 +22,37 @@ namespace orvo::cluster {
 template <class T, class I, class Substitution>
 class led_solve {
  public:
-  /// `matrix` is read on rank 0 only.
+  /// `matrix` is read on rank 0 only. `statistics` tell of the factorization, and run() adds those of the solve.
   led_solve(const job& agreed, std::optional<solver::checked_matrix<T, I>>& matrix, solve_memory<T, I>& memory,
-            Substitution& substitution, const orvo_solve_options& options)
+            Substitution& substitution, const orvo_solve_options& options, orvo_solver_statistics& statistics)
       : job_(agreed),
         comm_(agreed.comm),
         matrix_(matrix ? *matrix : memory.copy),
         memory_(memory),
         substitution_(substitution),
         options_(options),
-        rules_(solver::rules_for<T>(agreed.shape.kind, options)) {}
+        statistics_(statistics),
+        rules_(solver::rules_for<T>(agreed.shape.kind, options, statistics.perturbed_pivots > 0)) {}
 
-  void run(int64_t nrhs, const T* b, T* x, orvo_solver_statistics& statistics) {
+  void run(int64_t nrhs, const T* b, T* x) {
     solver::verdict result = {.backward_error = -1};
-    statistics.iterations = result.iterations;
-    statistics.backward_error = result.backward_error;
+    record(result);
     led_by_root<I>(
         comm_, [&] { lead(nrhs, b, x, result); },
         // What fails here fails on rank 0 too, which then ends the requests.
         [&](request what) { solver::status_of([&] { help(what); }); });
     if (!solver::is_checked(options_)) return;
     comm_.bcast_record(result);
-    statistics.iterations = result.iterations;
-    statistics.backward_error = result.backward_error;
+    record(result);
     require(result.accurate, ORVO_SOLVER_INACCURATE);
   }
 
  private:
+  void record(const solver::verdict& result) {
+    statistics_.iterations = result.iterations;
+    statistics_.backward_error = result.backward_error;
+  }
+
   void lead(int64_t nrhs, const T* b, T* x, solver::verdict& result) {
     const solver::right_hand_sides<T> sides(nrhs * job_.scalar_rows(), b, x, options_);
     sides.keep_b([&] {
@@ -228,6 +232,7 @@ class led_solve {
   solve_memory<T, I>& memory_;
   Substitution& substitution_;
   const orvo_solve_options& options_;
+  orvo_solver_statistics& statistics_;
   const solver::refinement_rules rules_;
   int64_t nrhs_ = 0;  // of the last request
 };

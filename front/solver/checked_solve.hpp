@@ -84,7 +84,7 @@ linear_system<T> system_of(checked_matrix<T, I>& a, array<real_of<T>>& moduli, i
 
 /// A raised pivot can leave x wrong with a backward error that looks well enough, so it asks for more.
 template <class T>
-refinement_rules rules_for(orvo_solver_kind kind, const orvo_solve_options& options, bool raised_pivots = false) {
+refinement_rules rules_for(orvo_solver_kind kind, const orvo_solve_options& options, bool raised_pivots) {
   const double eps = std::numeric_limits<real_of<T>>::epsilon();
   refinement_rules rules = {.target = 4 * eps, .acceptable = std::pow(eps, 0.75)};
   if (kind == ORVO_SOLVER_POSITIVE_DEFINITE) rules.target = rules.acceptable;  // Cholesky is stable

@@ -145,6 +145,27 @@ TEST(ClusterFront, SingleStepsCompose) {
   });
 }
 
+/// The last pivot is raised by so much that x is wrong, yet b - A x is small: only the iteration sees it.
+TEST(ClusterFront, RaisedPivotOfANearlySingularMatrix) {
+  on_ranks({2}, [](const communicator& comm) {
+    const double gap = std::ldexp(1.0, -38);
+    sparse_system<double> a(ORVO_SOLVER_GENERAL, 2);
+    a.set(0, 0, 1);
+    a.set(0, 1, 1);
+    a.set(1, 0, 1);
+    a.set(1, 1, 1 + gap);
+    const std::vector<double> expected = {1, 0.5};
+    for (const orvo_cluster_analysis how : analyses) {
+      SCOPED_TRACE(testing::Message() << "analysis " << how);
+      const factored_system<double> s(comm, a, cluster_options(how));
+      EXPECT_EQ(s.solver.statistics().whole.perturbed_pivots, 1);
+      std::vector<double> x = a.times(expected);
+      EXPECT_EQ(s.solve(x), ORVO_SOLVER_OK);
+      for (size_t i = 0; i < x.size() && comm.rank() == 0; ++i) EXPECT_NEAR(x[i], expected[i], 1e-3);
+    }
+  });
+}
+
 /// Ranks 0 and 1 both hold the first rows, and half of their entries; rank 3 holds none.
 TEST(ClusterFront, OverlappingRows) {
   on_ranks({4}, [](const communicator& comm) {
