@@ -49,7 +49,7 @@ class call {
   call(const orvo_dft_descriptor& node, direction call_way, void* work)
       : first(node),
         way(call_way),
-        budget(std::min<int64_t>(thread_budget(ORVO_DOMAIN_FFT), node.thread_limit)),
+        budget(node.thread_limit == 1 ? 1 : std::min<int64_t>(thread_budget(ORVO_DOMAIN_FFT), node.thread_limit)),
         work_(work) {}
 
   int32_t result() const { return status_.get(); }

@@ -1,7 +1,8 @@
 // The commit of a user's descriptor: a new node behind it gets the thread services and the configuration.
-#include "core/fft/node.hpp"
+#include "fft/plan.hpp"
 #include "orvo/fft_drivers.h"
 #include "orvo/serv.h"
+#include "services/budget.hpp"
 #include "services/team_runners.hpp"
 
 void orvo_dft_bless_node_omp(orvo_dft_descriptor* node) {
@@ -62,6 +63,12 @@ int32_t trampoline(const outer* record, const void* in, void* out) {
   return (record->inner->*Entry)(record->inner, in, out);
 }
 
+/// All threads or one: a team of any size costs about the same.
+void limit_threads(orvo_dft_descriptor* node) {
+  const bool pays = orvo_core_seam.teams_for_any_work || pays_on_a_team(*node);
+  node->thread_limit = pays ? static_cast<int32_t>(largest_budget(ORVO_DOMAIN_FFT)) : 1;
+}
+
 /// The first scale of a dimension that isn't 1
 double configured_scale(const outer* record, float outer::*single_scale, double outer::*double_scale) {
   for (int64_t k = 0; k < record->rank; ++k) {
@@ -112,6 +119,7 @@ int32_t commit_descriptor(outer* record, code precision, code domain, bool one_d
   if (created != success) return created;
   orvo_dft_descriptor* node = record->inner;
   orvo_dft_bless_node_omp(node);
+  node->pre_commit = limit_threads;
   configure(node, record);
   if (const int32_t committed = node->methods->commit(node); committed != success) return committed;
 

@@ -10,6 +10,43 @@
 
 namespace orvo::fft {
 
+constexpr bool has_no_prime_factor_above(int64_t n, int64_t bound) {
+  for (int64_t factor = 2; factor <= bound; ++factor)
+    while (n % factor == 0) n /= factor;
+  return n == 1;
+}
+
+/// Whether lines of this length take several times as long as others: they are too long for one of FFTW's codelets, and
+/// our own passes don't serve them.
+constexpr bool is_awkward(int64_t length, bool single) {
+  constexpr int64_t longest_odd_codelet = 16, first_own = 128;
+  const int64_t lanes = single ? 8 : 4;
+  if (length <= longest_odd_codelet) return false;
+  return !has_no_prime_factor_above(length, 7) || (length >= first_own && length % lanes != 0);
+}
+
+/// The fewest points for which a transform gains from a team: measured
+struct least_points {
+  double one_complex_line, several_lines, several_dimensions;
+};
+inline constexpr least_points least_in_double{22'000, 12'000, 12'000}, least_in_single{55'000, 12'000, 21'000},
+    least_of_awkward{9'000, 6'000, 6'000};
+
+/// The node needn't have a chain yet.
+constexpr bool pays_on_a_team(const orvo_dft_descriptor& first) {
+  const bool single = first.precision == single_precision;
+  const int64_t count = first.transform_counts->number_of_transforms;
+  least_points least = single ? least_in_single : least_in_double;
+  double points = static_cast<double>(count);
+  for (int k = 0; k < first.rank; ++k) {
+    const int64_t length = first.length_table[k].length;
+    points *= static_cast<double>(length);
+    if (is_awkward(length, single)) least = least_of_awkward;
+  }
+  if (first.rank > 1) return points >= least.several_dimensions;
+  return points >= (count == 1 && first.domain == complex_domain ? least.one_complex_line : least.several_lines);
+}
+
 /// Whether one complex line is worth the four-step scheme. The node's chain is built.
 constexpr bool wants_four_step(const orvo_dft_descriptor& node, int cpu_code) {
   constexpr int64_t shortest_log2 = 11;
@@ -23,12 +60,6 @@ constexpr bool wants_four_step(const orvo_dft_descriptor& node, int cpu_code) {
   if (cpu_code == cpu_avx2 && threads == 2 && node.length <= (single ? 8192 : 4096)) return false;
   const bool old_processor = cpu_code < cpu_avx && (threads == 2 || threads == 4 || threads == 8);
   return single || !old_processor || node.placement == in_place || node.length > (int64_t{1} << 26);
-}
-
-constexpr bool has_no_prime_factor_above(int64_t n, int64_t bound) {
-  for (int64_t factor = 2; factor <= bound; ++factor)
-    while (n % factor == 0) n /= factor;
-  return n == 1;
 }
 
 /// Whether one transform is large against the caches. Data of small prime factors may be a few times the first cache.

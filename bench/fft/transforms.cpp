@@ -110,8 +110,10 @@ int main(int argc, char** argv) {
   fftwf_set_timelimit(planning);
 
   std::vector<transform_case> cases;
-  for (const int n : {1 << 20, 1 << 22, 1 << 24}) cases.push_back({complex, {n}});
+  for (const int n : {64, 20'001, 1 << 20, 1 << 22, 1 << 24}) cases.push_back({complex, {n}});
+  cases.push_back({single, {54'675}});
   for (const int n : {16, 64, 1024, 1000, 4096, 8192, 16384}) cases.push_back({complex, {n}, (1 << 20) / n});
+  for (const int n : {16, 64, 1000}) cases.push_back({complex, {n}, 8'000 / n});
   for (const int n : {1 << 18, 1 << 20})
     for (const int count : {2, 4}) cases.push_back({complex, {n}, count});
   for (const int n : {512, 2048, 4096, 1000}) cases.push_back({complex, {n, n}});

@@ -3,6 +3,7 @@
 #include "core/fft/four_step.hpp"
 #include "core/fft/layout/packing.hpp"
 #include "core/fft/node.hpp"
+#include "core/test_seam.h"
 
 namespace orvo::fft {
 namespace {
@@ -46,7 +47,8 @@ status plan_long_lines(node& first) {
   if (first.transform_rank != 1 || first.input_stride != 1 || first.output_stride != 1) return not_supported;
   if (real && (!has_complex_half(first) || first.length % 2 != 0)) return not_supported;
   if (first.thread_limit < 2) return not_supported;
-  if (!team_takes_each_line(points, first.number_of_transforms, seam.points_per_thread)) return not_supported;
+  if (!orvo_core_seam.teams_for_any_work && !team_takes_each_line(points, first.number_of_transforms))
+    return not_supported;
   if (!lines_stay_apart(first)) return not_supported;
 
   const orvo_dft_dimension line{points, 1, 1};

@@ -11,8 +11,8 @@ namespace orvo::fft {
 
 /// Whether the team takes so many lines of complex points together. Fewer points are done sooner when each line has a
 /// thread of its own, unless a line is too long for the caches: all threads then wait for the memory.
-constexpr bool team_takes_each_line(int64_t points, int64_t count, int64_t points_per_thread) {
-  return points >= 16 * count * points_per_thread || points >= 128 * points_per_thread;
+constexpr bool team_takes_each_line(int64_t points, int64_t count) {
+  return points >= 65'536 * count || points >= 524'288;
 }
 
 /// Prepares the node for that where it is worth it. It declines, with not_supported, what must be left to the drivers.

@@ -116,32 +116,6 @@ status commit(node& first) {
   return success;
 }
 
-/// Where a team breaks even (measured), in shares of 4096 points, the least for a thread
-struct least_for_a_team {
-  double one_complex_line, several_dimensions;
-};
-constexpr least_for_a_team in_double{5.4, 2.9};   // 22,000 and 12,000 points
-constexpr least_for_a_team in_single{13.4, 4.1};  // 55,000 and 17,000
-
-/// The drivers have no rule on size: the limit keeps small transforms on few threads. One complex line takes all
-/// threads or one: it is worth all of them early, and a smaller team would make the runtime end threads and start them
-/// again.
-void limit_threads(node* first) {
-  double points = static_cast<double>(first->transform_counts->number_of_transforms);
-  for (int k = 0; k < first->rank; ++k) points *= static_cast<double>(first->length_table[k].length);
-  const auto budget = first->thread_callbacks->get_max_threads;
-  const double shares = points / static_cast<double>(seam.points_per_thread);
-  const least_for_a_team least = first->precision == single_precision ? in_single : in_double;
-  const bool one_line = first->rank == 1 && first->transform_counts->number_of_transforms == 1;
-
-  double worthwhile = shares;
-  if (one_line && first->domain == complex_domain)
-    worthwhile = shares < least.one_complex_line ? 1 : INT32_MAX;
-  else if (first->rank > 1 && shares < least.several_dimensions)
-    worthwhile = 1;
-  first->thread_limit = static_cast<int32_t>(std::max(1.0, std::min<double>(budget ? budget() : 1, worthwhile)));
-}
-
 // --- making and configuring
 
 void release(node* first) {
@@ -201,7 +175,6 @@ status create(node** result, int32_t precision, int32_t domain, int64_t rank, Di
   made.transform_counts = &state->counts;
   made.length_table = state->dimensions.data();
   made.thread_callbacks = &state->callbacks;
-  made.pre_commit = limit_threads;
   made.release = release;
   made.methods = &methods;
   made.rank = static_cast<int32_t>(rank);

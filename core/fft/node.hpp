@@ -20,7 +20,6 @@ namespace orvo::fft {
 
 /// What steers the transforms; a test changes it to reach every scheme with small data.
 struct answers {
-  int64_t points_per_thread = 4096;       // fewer gain nothing from a thread of their own
   std::optional<int32_t> four_step_mode;  // taken wherever it is possible
 };
 extern ORVO_CORE_API answers seam;

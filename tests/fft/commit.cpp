@@ -14,7 +14,6 @@ template <class R>
 void check_four_step(int64_t n, bool same_array, int32_t mode, int team) {
   const with_threads threads(team);
   const with_answers answers(seam);
-  answers->points_per_thread = 1;
   answers->four_step_mode = mode;
   for (const bool is_backward : {false, true}) {
     orvo_fft_problem p = problem_of(ORVO_FFT_COMPLEX, {n});
@@ -55,10 +54,8 @@ struct Records : testing::Test {
   orvo_dft_outer_descriptor records[8] = {};
   orvo_dft_outer_descriptor* record = records;
   with_threads threads{4};
-  with_answers<answers> steering{seam};
 
   void configure(const lengths& shape) {
-    steering->points_per_thread = 1;
     record->rank = std::ssize(shape);
     record->precision = double_precision;
     record->number_of_transforms = 1;

@@ -42,6 +42,34 @@ TEST(Plan, FourStepChoice) {
   }
 }
 
+TEST(Plan, TeamsForTransformsThatGain) {
+  const struct {
+    code domain, precision;
+    std::vector<int64_t> lengths;
+    int64_t count;
+    bool gains;
+  } cases[] = {
+      {complex_domain, double_precision, {16'384}, 1, false},   {complex_domain, double_precision, {24'576}, 1, true},
+      {complex_domain, single_precision, {24'576}, 1, false},   {complex_domain, single_precision, {65'536}, 1, true},
+      {complex_domain, double_precision, {20'001}, 1, true},    {complex_domain, single_precision, {54'675}, 1, true},
+      {complex_domain, single_precision, {7'007}, 1, false},    {complex_domain, double_precision, {64}, 128, false},
+      {complex_domain, double_precision, {1'024}, 12, true},    {real_domain, double_precision, {37}, 221, true},
+      {complex_domain, double_precision, {11}, 744, false},     {complex_domain, double_precision, {64, 64}, 1, false},
+      {complex_domain, double_precision, {24, 24, 24}, 1, true}};
+  for (const auto& c : cases) {
+    orvo_dft_transform_counts counts{c.count, 0, 0};
+    std::vector<orvo_dft_dimension> dimensions;
+    for (const int64_t length : c.lengths) dimensions.push_back({length, 0, 0});
+    orvo_dft_descriptor node{};
+    node.domain = c.domain;
+    node.precision = c.precision;
+    node.rank = static_cast<int32_t>(dimensions.size());
+    node.length_table = dimensions.data();
+    node.transform_counts = &counts;
+    EXPECT_EQ(pays_on_a_team(node), c.gains) << &c - cases;
+  }
+}
+
 TEST(Plan, CacheFlag) {
   const std::pair<std::vector<orvo_dft_dimension>, bool> cases[] = {{{{256, 0, 0}}, false},
                                                                     {{{257, 0, 0}}, true},

@@ -65,10 +65,7 @@ void check_variants(const lengths& shape, int64_t count, arrangement how, int te
 }
 
 template <class R>
-struct Transforms : testing::Test {
-  with_answers<orvo::fft::answers> answers{orvo::fft::seam};
-  Transforms() { answers->points_per_thread = 1; }
-};
+struct Transforms : testing::Test {};
 using reals = testing::Types<float, double>;
 TYPED_TEST_SUITE(Transforms, reals);
 
