@@ -51,10 +51,12 @@ void release_plan(orvo_dft_descriptor* node) {
 }
 
 template <class R>
-status make_step(orvo_dft_descriptor** step, int64_t length) {
+status make_step(orvo_dft_descriptor** step, int64_t length, int64_t lines) {
   const orvo_dft_dimension line{length, 1, 1};
   const int32_t created = orvo_dft_dfti_create_node(step, precision_of<R>, complex_domain, 1, &line);
-  return static_cast<status>(created != success ? created : orvo_dft_commit_descriptor_core(*step));
+  if (created != success) return static_cast<status>(created);
+  (*step)->transform_counts->number_of_transforms = lines;
+  return static_cast<status>(orvo_dft_commit_descriptor_core(*step));
 }
 
 /// Out of place the output serves as the work matrix. In place that takes a transposition, which only a square allows,
@@ -74,8 +76,8 @@ status choose_mode(four_step_plan& plan, bool same_array) {
 template <class R>
 status fill_plan(four_step_plan& plan, bool same_array) {
   using T = std::complex<R>;
-  if (const status made = make_step<R>(&plan.first_step, plan.n1); made != success) return made;
-  if (const status made = make_step<R>(&plan.second_step, plan.n2); made != success) return made;
+  if (const status made = make_step<R>(&plan.first_step, plan.n1, plan.n2); made != success) return made;
+  if (const status made = make_step<R>(&plan.second_step, plan.n2, plan.n1); made != success) return made;
   plan.twiddles = work_buffer<T>(plan.n2 * factors_per_column(plan.n1)).release();
   if (!plan.twiddles) return no_memory;
   fill_twiddles(plan.n1, plan.n2, static_cast<T*>(plan.twiddles));

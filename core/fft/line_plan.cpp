@@ -30,7 +30,7 @@ int64_t power_of_two_within(int64_t n) { return std::bit_floor(static_cast<uint6
 
 /// Both stay empty where the length has no such plan.
 template <class R>
-status line_plan::make_own(line_kind kind, int64_t n) {
+status line_plan::make_own(line_kind kind, int64_t n, int64_t lines) {
   if (n * int64_t{sizeof(R)} >= codelet_bytes) {
     auto& line = radix_line_.emplace<radix_line<R>>();
     const status made = line.make(kind, n);
@@ -41,7 +41,7 @@ status line_plan::make_own(line_kind kind, int64_t n) {
       radix_line_.emplace<std::monostate>();
   }
   const bool real = kind == line_kind::real_forward || kind == line_kind::real_backward;
-  if (real || n > longest_column) return success;
+  if (real || lines == 1 || n > longest_column) return success;
   auto& columns = columns_.emplace<radix_columns<R>>();
   const status made = columns.make(n);
   if (made == no_memory) return made;
@@ -57,7 +57,7 @@ static const adapter* open_library() {
   return static_cast<const adapter*>(open_adapter("liborvo_fftw.so", "orvo_fft_adapter"));
 }
 
-status line_plan::make(int32_t precision, line_kind kind, int64_t n) {
+status line_plan::make(int32_t precision, line_kind kind, int64_t n, int64_t lines) {
   const adapter* const installed = made_once<open_library>();
   clear();
   if (!installed) return not_installed;
@@ -80,11 +80,12 @@ status line_plan::make(int32_t precision, line_kind kind, int64_t n) {
   out_pitch_ = kind == line_kind::real_backward ? signal : spectrum;
 
   const int64_t element_bytes = real ? real_bytes : 2 * real_bytes;
-  group_ = n < short_line ? std::min(largest_group, power_of_two_within(group_points / n)) : 1;
-  panel_lines_ = std::min(panel_row_bytes / element_bytes, power_of_two_within(panel_bytes / (n * element_bytes)));
-  panel_lines_ = std::max(panel_lines_, group_);
+  group_ = n < short_line ? power_of_two_within(std::min({largest_group, lines, group_points / n})) : 1;
+  const int64_t panel = std::min(panel_row_bytes, power_of_two_within(panel_bytes / n)) / element_bytes;
+  panel_lines_ = std::clamp(panel, group_, round_up(lines, group_));
 
-  if (const status made = single ? make_own<float>(kind, n) : make_own<double>(kind, n); made != success) return made;
+  const status own = single ? make_own<float>(kind, n, lines) : make_own<double>(kind, n, lines);
+  if (own != success) return own;
   if (radix_line_.index() == 0) {
     const std::lock_guard turn(planner);
     one_ = library_->make(kind, n, 1, in_pitch_, out_pitch_);

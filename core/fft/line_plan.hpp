@@ -13,8 +13,9 @@ class ORVO_CORE_API line_plan {
   line_plan(const line_plan&) = delete;
   ~line_plan() { clear(); }
 
-  /// Opens the adapter at the first call.
-  status make(int32_t precision, line_kind kind, int64_t n);
+  /// For lines of n elements, of which a pass has so many (groups and panels are no larger). Opens the adapter at the
+  /// first call.
+  status make(int32_t precision, line_kind kind, int64_t n, int64_t lines);
   void clear();
 
   /// Out of place, at multiples of line_alignment, with work_reals() of work memory
@@ -59,7 +60,7 @@ class ORVO_CORE_API line_plan {
 
  private:
   template <class R>
-  status make_own(line_kind kind, int64_t n);
+  status make_own(line_kind kind, int64_t n, int64_t lines);
 
   std::variant<std::monostate, radix_line<float>, radix_line<double>> radix_line_;
   std::variant<std::monostate, radix_columns<float>, radix_columns<double>> columns_;

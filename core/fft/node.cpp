@@ -65,13 +65,21 @@ void release_long_lines(node& first) {
   if (node* line = std::exchange(first.state->long_line, nullptr)) line->release(line);
 }
 
+/// The lines of the whole transform along one dimension
+int64_t count_lines(const node& first, int64_t dimension) {
+  int64_t lines = std::max<int64_t>(first.transform_counts->number_of_transforms, 1);
+  for (int k = 0; k < first.rank; ++k)
+    if (k != dimension) lines *= first.length_table[k].length;
+  return lines;
+}
+
 /// Plans the lines along a node for one direction.
 template <class R, direction Way>
-status plan_lines(node& along) {
+status plan_lines(node& along, int64_t lines) {
   constexpr bool ahead = Way == forward;
   const auto make = [&](line_kind kind, line_fn*& field, line_fn* function) {
     line_plan& plan = along.state->plans[static_cast<int>(kind)];
-    const status made = plan.make(along.precision, kind, along.length);
+    const status made = plan.make(along.precision, kind, along.length, lines);
     along.compute_work_size = std::max(along.compute_work_size, plan.scratch_bytes());
     if (made == success) field = function;
     return made;
@@ -99,9 +107,10 @@ status commit(node& first) {
   first.parallel_work_size = 0;
   if (!four_step_entry<R>(first, forward)) {  // which has plans of its own, for shorter lines
     for (node* along = &first; along; along = along->next) {
+      const int64_t lines = count_lines(first, along->dimension_index);
       along->compute_work_size = 0;
-      status planned = ahead ? plan_lines<R, forward>(*along) : success;
-      if (planned == success && back) planned = plan_lines<R, backward>(*along);
+      status planned = ahead ? plan_lines<R, forward>(*along, lines) : success;
+      if (planned == success && back) planned = plan_lines<R, backward>(*along, lines);
       if (planned != success) return planned;
       first.parallel_work_size = std::max(first.parallel_work_size, along->compute_work_size);
     }

@@ -77,9 +77,9 @@ void staggered_backward(const real_transform<R>& t, R* w, int64_t n, R factor, c
 bool is_staggered(ends pair) { return pair == ends::dn || pair == ends::nd; }
 
 fft::status make_plans(trig_plans& plans, int32_t precision, ends pair, int64_t n) {
-  if (!is_staggered(pair)) return plans.from_real.make(precision, fft::line_kind::real_forward, 2 * n);
-  const fft::status made = plans.from_real.make(precision, fft::line_kind::real_forward, n);
-  return made != fft::success ? made : plans.to_real.make(precision, fft::line_kind::real_backward, n);
+  if (!is_staggered(pair)) return plans.from_real.make(precision, fft::line_kind::real_forward, 2 * n, 1);
+  const fft::status made = plans.from_real.make(precision, fft::line_kind::real_forward, n, 1);
+  return made != fft::success ? made : plans.to_real.make(precision, fft::line_kind::real_backward, n, 1);
 }
 
 }  // namespace
