@@ -1,7 +1,7 @@
 // Everyday programs and the share of the cores that their calls get: a program that has just started, that changes from
 // loops of its own to calls, that has company for a while, that calls from many threads. Each is timed with the threads
 // that the library chooses, and with a fixed number of them. The ratio is that of the best fixed number to the
-// library's choice: below 0.8 it chose badly.
+// library's choice: below 0.8 it chose badly. Other programs of this library have the same settings.
 //
 //   bench.services.programs [PART OF A NAME]...     programs "after a child" pool
 #include <omp.h>
@@ -86,7 +86,7 @@ void run_on_cores(int first, int count) {
 times loops_in_turns() {
   product multiply(100);
   const double whole = seconds([&] {
-    for (int step = 0; step < 2000; ++step) {
+    for (int step = 0; step < 1000; ++step) {
 #pragma omp parallel for schedule(static)
       for (int k = 0; k < 64; ++k)
         for (int i = 0; i < 100'000; ++i) asm volatile("");
@@ -201,10 +201,11 @@ times pool_with_thought() {
   });
 }
 
+template <int order>
 times threads_that_call_once() {
-  product multiply(500);
+  product multiply(order);
   double sum = 0;
-  constexpr int threads = 500;
+  constexpr int threads = 200;
   for (int k = 0; k < threads; ++k) std::jthread([&] { sum += multiply(); }).join();
   return {sum / threads};
 }
@@ -213,6 +214,40 @@ template <int programs>
 times beside_busy_programs() {
   const busy_programs others(programs);
   others.keep_busy(programs);
+  return {steady_mean(product(1000))};
+}
+
+times company_comes_and_goes() {
+  const busy_programs others(4);
+  product multiply(1000);
+  mean(noticed(0.4), multiply);
+  others.keep_busy(4);
+  mean(noticed(0.3), multiply);
+  const double beside = mean(measured, multiply);
+  others.keep_busy(0);
+  mean(noticed(0.3), multiply);
+  return {beside, mean(measured, multiply)};
+}
+
+times calls_now_and_then() {
+  const busy_programs others(4);
+  others.keep_busy(4);
+  product multiply(1000);
+  double sum = 0;
+  constexpr int calls = 4;
+  for (int k = 0; k < calls; ++k) {
+    rest(0.7);
+    sum += multiply();
+  }
+  return {sum / calls};
+}
+
+times rank_of_two() {
+  const busy_programs other(1, [] {
+    product multiply(1000);
+    while (true) multiply();
+  });
+  other.keep_busy(1);
   return {steady_mean(product(1000))};
 }
 
@@ -237,11 +272,14 @@ times pinned_caller() {
 
 template <int milliseconds>
 times calls_after_pauses() {
+  constexpr std::chrono::milliseconds pause(milliseconds);
   product multiply(1000);
-  return {steady_mean([&] {
-    std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+  const auto pause_and_call = [&] {
+    std::this_thread::sleep_for(pause);
     return multiply();
-  })};
+  };
+  mean(noticed(0.4), pause_and_call);
+  return {mean(8 * pause, pause_and_call)};
 }
 
 struct program {
@@ -262,11 +300,17 @@ const program programs[] = {
     {"dgemm 2000, OMP_PROC_BIND=true", bound_team, {""}, "env OMP_PROC_BIND=true"},
     {"dgetrf 5000 of a worker", long_call_of_a_worker},
     {"pool of 32 that think, dgemm 1000", pool_with_thought},
-    {"500 threads, one dgemm 500 each", threads_that_call_once},
+    {"threads that end after one dgemm 300", threads_that_call_once<300>},
+    {"threads that end after one dgemm 500", threads_that_call_once<500>},
+    {"dgemm 1000 while 4 programs come and go",
+     company_comes_and_goes,
+     {"0.3 s after they came", "0.3 s after they left"}},
+    {"dgemm 1000 every 0.7 s beside 4 programs", calls_now_and_then},
     {"steady dgemm 1000 alone", beside_busy_programs<0>},
     {"steady dgemm 1000 beside 2 busy programs", beside_busy_programs<2>},
     {"steady dgemm 1000 beside 4 busy programs", beside_busy_programs<4>},
     {"steady dgemm 1000, at nice 19 beside 4", beside_busy_programs<4>, {""}, "nice -n 19"},
+    {"steady dgemm 1000, one of 2 ranks", rank_of_two, {""}, "env OMPI_COMM_WORLD_LOCAL_SIZE=2 Q_MPI_THREAD_LEVEL=1"},
     {"steady dgemm 1000, 4 callers", constant_callers<4>},
     {"steady dgemm 1000, 8 callers", constant_callers<8>},
     {"steady dgemm 1000, own busy thread", busy_thread},
