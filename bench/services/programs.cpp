@@ -222,10 +222,10 @@ times company_comes_and_goes() {
   product multiply(1000);
   mean(noticed(0.4), multiply);
   others.keep_busy(4);
-  mean(noticed(0.3), multiply);
+  mean(noticed(0.5), multiply);
   const double beside = mean(measured, multiply);
   others.keep_busy(0);
-  mean(noticed(0.3), multiply);
+  mean(noticed(0.5), multiply);
   return {beside, mean(measured, multiply)};
 }
 
@@ -304,7 +304,7 @@ const program programs[] = {
     {"threads that end after one dgemm 500", threads_that_call_once<500>},
     {"dgemm 1000 while 4 programs come and go",
      company_comes_and_goes,
-     {"0.3 s after they came", "0.3 s after they left"}},
+     {"0.5 s after they came", "0.5 s after they left"}},
     {"dgemm 1000 every 0.7 s beside 4 programs", calls_now_and_then},
     {"steady dgemm 1000 alone", beside_busy_programs<0>},
     {"steady dgemm 1000 beside 2 busy programs", beside_busy_programs<2>},
