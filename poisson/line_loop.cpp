@@ -13,11 +13,12 @@ void orvo_pdepl_pl_get_max_thread(int64_t* threads, int64_t* status) {
   *status = 0;
 }
 
-int64_t orvo_pdepl_pl_parallel_for(orvo_pdepl_line_task* task, const orvo_pdepl_task_params& block) {
+int64_t orvo_pdepl_pl_parallel_for(orvo_pdepl_line_task* task, const orvo_pdepl_task_params& block,
+                                   double microseconds) {
   constexpr int64_t lines_per_task = 6;
   if (block.status < 0) return block.status;
   if (block.line_count < 1) return poisson::done;
-  int64_t threads = thread_budget();
+  int64_t threads = thread_budget(0, microseconds);
   const int64_t tasks = std::max<int64_t>(1, block.line_count / lines_per_task);
   if (orvo_serv_get_dynamic()) threads = std::min(threads, tasks);
 

@@ -91,7 +91,7 @@ template <class R, bool Poles>
 int64_t solve_step(block_type block) {
   block.line_count = Poles ? block.nx : block.nx + 1;
   block.work[0].bytes = sweep_bytes<R>(block.ny);
-  return orvo_pdepl_pl_parallel_for(solve_lines<R, Poles>, block);
+  return orvo_pdepl_pl_parallel_for(solve_lines<R, Poles>, block, step_time<R>(block, 2));
 }
 
 }  // namespace

@@ -128,7 +128,7 @@ int64_t transform_step(block_type block) {
   const auto task = [](const block_type& own, range sheets) {
     return transform_sheets<R>(Kind, Pair, Way, own, sheets);
   };
-  return orvo_pdepl_pl_parallel_for(task, block);
+  return orvo_pdepl_pl_parallel_for(task, block, step_time<R>(block, Kind == shape::rows_2d ? 2 : 3));
 }
 
 }  // namespace

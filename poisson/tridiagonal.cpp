@@ -135,7 +135,7 @@ int64_t solve_step(block_type block) {
   block.work[Pair == ends::pp ? 2 : 0].bytes = bytes;
   if (Pair == ends::pp) block.work[3].bytes = bytes;
   const auto task = [](const block_type& own, range lines) { return solve_lines<R>(Pair, Rank, own, lines); };
-  return orvo_pdepl_pl_parallel_for(task, block);
+  return orvo_pdepl_pl_parallel_for(task, block, step_time<R>(block, Rank));
 }
 
 }  // namespace
