@@ -6,6 +6,7 @@
 #include <string>
 
 #include "blas/level3/gemm/gemm.hpp"
+#include "blas/level3/gemm/gemm_call.hpp"
 #include "core/blas/level3.hpp"
 #include "tests/support/matrix.hpp"
 
@@ -52,7 +53,7 @@ struct product_case {
   }
   ::testing::AssertionResult correct(const matrix<T>& r) const {
     if (!r.padding_intact()) return ::testing::AssertionFailure() << what() << ": wrote beside C";
-    if (!expected_) expected_ = result(orvo_blas_xgemm<T>);
+    if (!expected_) expected_ = result(in_pieces);
     const auto equal = near(r, *expected_, 2 * static_cast<double>(k) + 1);
     return equal ? equal : ::testing::AssertionFailure() << what() << equal.message();
   }
@@ -60,6 +61,18 @@ struct product_case {
  private:
   mutable std::optional<matrix<T>> expected_;
 
+  /// The sequential product, for pieces of C that are short enough for a single block of its kernel
+  static void in_pieces(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
+                        const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
+    const gemm_call<T> whole{transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc};
+    constexpr int64_t length = 400;
+    in_blocks({0, m}, length, [&](range rows) {
+      in_blocks({0, n}, length, [&](range columns) {
+        const gemm_call<T> p = whole.block(rows, columns, {0, k});
+        orvo_blas_xgemm(transa, transb, p.m, p.n, k, alpha, p.a, lda, p.b, ldb, beta, p.c, ldc);
+      });
+    });
+  }
   static matrix<T> operand(bool plain, int64_t rows, int64_t cols, const product_size& s, unsigned seed) {
     const int64_t r = plain ? rows : cols, c = plain ? cols : rows;
     return matrix<T>::random(r, c, s.even_columns ? round_up(r, 256) - r : r % 2 ? 2 : 1, seed);

@@ -24,7 +24,17 @@ bool omp_parallel_parts(const level3_call<T>& own, const orvo::gemm_kernel<T>& k
   const double work = (orvo::is_complex<T> ? 4.0 : 1.0) * height * width * k;
   if (work < worth_sharing || std::min({height, width, k}) < 8) return false;
 
-  const orvo::gemm_blocks sizes = orvo::choose_gemm_blocks(kernel, height, width, k);
+  // A thread takes one block of the product at a time: that is what it packs, and what there is room for.
+  constexpr int64_t taken_bytes = 128 << 10;
+  orvo::gemm_blocks sizes = orvo::choose_gemm_blocks(kernel, height, width, k);
+  const int64_t taken = taken_bytes / sizeof(T) / sizes.depth;
+  const bool is_wide = height <= 2 * sizes.rows && width > 2 * height;
+  if (is_wide) {
+    sizes.rows = orvo::round_up(height, kernel.rows);
+    sizes.columns = orvo::round_up(taken, kernel.columns);
+  } else {
+    sizes.rows = orvo::round_up(taken, kernel.rows);
+  }
   const orvo::gemm_in_blocks<T> product{kernel, sizes, a, b, own.params.alpha};
   orvo::packed_blocks<T> packed(product);
   // C(i, j) = alpha A(i, l) B(l, j) + C(i, j)
@@ -34,17 +44,15 @@ bool omp_parallel_parts(const level3_call<T>& own, const orvo::gemm_kernel<T>& k
     packed.multiply(i, j, orvo::nth_block(k, sizes.depth, l), {.c = block, .ld = c.ld, .add = l > 0 || beta != T(0)});
   };
 
-  constexpr int64_t taken_bytes = 128 << 10;  // when what a thread takes at a time is packed
-  const int64_t taken = taken_bytes / sizeof(T) / sizes.depth, depth_steps = orvo::ceil_div(k, sizes.depth);
-  const bool is_wide = height <= 2 * sizes.rows && width > 2 * height;
+  const int64_t depth_steps = orvo::ceil_div(k, sizes.depth);
   if (is_wide) {
-    const line_plan plan{depth_steps, kernel.columns, orvo::round_up(taken, kernel.columns)};
+    const line_plan plan{depth_steps, kernel.columns, sizes.columns};
     const auto columns_of = [&](int64_t t) { return parts.columns(t); };
     orvo::work_off(own.shares, own.info.thread_id, plan, columns_of,
                    [&](const line_task& task) { multiply(parts.rows(task.origin), task.lines, task.step); });
   } else {
     const int64_t column_blocks = orvo::ceil_div(width, sizes.columns);
-    const line_plan plan{depth_steps * column_blocks, kernel.rows, orvo::round_up(taken, kernel.rows)};
+    const line_plan plan{depth_steps * column_blocks, kernel.rows, sizes.rows};
     const auto rows_of = [&](int64_t t) { return parts.rows(t); };
     orvo::work_off(own.shares, own.info.thread_id, plan, rows_of, [&](const line_task& task) {
       const range columns = parts.columns(task.origin);

@@ -4,6 +4,7 @@
 #include "core/blas/gemm/gemm_blocked.hpp"
 
 #include <algorithm>
+#include <cassert>
 #include <limits>
 
 #include "core/blas/gemm/gemmger.hpp"
@@ -76,7 +77,9 @@ template <class T>
 packed_blocks<T>::packed_blocks(const gemm_in_blocks<T>& product) : product_(product) {
   if (product.a.panels && product.b.panels) return;
   b_.memory = static_cast<T*>(blas_memory_alloc(0));
-  a_.memory = b_.memory + product.sizes.depth * product.sizes.columns;
+  b_.room = product.sizes.columns;
+  a_.memory = b_.memory + product.sizes.depth * b_.room;
+  a_.room = product.sizes.rows;
 }
 
 template <class T>
@@ -88,6 +91,7 @@ template <class T>
 void packed_blocks<T>::multiply(range rows, range columns, range depth, const gemm_target<T>& c) {
   const auto pack = [&](const gemm_operand<T>& x, range extent, auto* pack_block, int64_t strip, block& held) {
     if (x.panels) return x.panel_at(depth, extent.first);
+    assert(extent.size() <= held.room && depth.size() <= product_.sizes.depth);
     if (held.extent != extent || held.depth != depth) {
       if (x.stored == gemm_part::all)
         pack_block(x.source.from(extent.first, depth.first), extent.size(), depth.size(), held.memory);

@@ -73,6 +73,7 @@ class packed_blocks {
   struct block {
     range extent{}, depth{};
     T* memory = nullptr;
+    int64_t room = 0;  // the largest extent
   };
   const gemm_in_blocks<T>& product_;
   block a_, b_;

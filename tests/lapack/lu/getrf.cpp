@@ -6,6 +6,7 @@
 #include "lapack/lu/lu.hpp"
 #include "orvo/lapack.h"
 #include "tests/support/lapack/lapack.hpp"
+#include "tests/support/long_sides.hpp"
 
 using namespace orvo;
 using namespace orvo::test;
@@ -130,6 +131,14 @@ TYPED_TEST(lu, default_answers) {
   using T = TypeParam;
   with_threads budget(8);
   for (const auto& [m, n] : {std::pair{100, 100}, {330, 330}, {60, 2000}}) check_getrf(matrix<T>::random(m, n, 1));
+}
+
+TYPED_TEST(lu, long_sides) {
+  using T = TypeParam;
+  for_long_sides<T>([](int64_t length, int64_t x, int64_t) {
+    check_getrf(matrix<T>::random(length, x, 1));
+    check_getrf(matrix<T>::random(x, length, 1));
+  });
 }
 
 TYPED_TEST(lu, teams_divide_the_rows_of_long_panels) {

@@ -2,6 +2,7 @@
 #include "lapack/qr/factor.hpp"
 #include "orvo/lapack.h"
 #include "tests/support/lapack/reflectors.hpp"
+#include "tests/support/long_sides.hpp"
 
 using namespace orvo;
 using namespace orvo::test;
@@ -86,6 +87,14 @@ TYPED_TEST(qr, default_answers) {
     check_geqrf(matrix<T>::random(m, n, 1), work_size::queried);
   with_threads alone(1);
   check_geqrf(matrix<T>::random(40, 700, 1), work_size::least);
+}
+
+TYPED_TEST(qr, long_sides) {
+  using T = TypeParam;
+  for_long_sides<T>([](int64_t length, int64_t x, int64_t) {
+    check_geqrf(matrix<T>::random(length, x, 1), work_size::queried);
+    check_geqrf(matrix<T>::random(x, length, 1), work_size::queried);
+  });
 }
 
 TEST(qr, runs_of_two_panels) {

@@ -24,7 +24,7 @@ template <class T>
   const int64_t k = std::min(a.rows, a.cols);
   const matrix<T> v = trapezoid('L', factors, a.rows, k, true);
   for (int64_t j = 0; j < k; ++j) {
-    double squares = 0;
+    long double squares = 0;  // of up to 400,000 elements
     for (int64_t i = 0; i < a.rows; ++i) squares += std::norm(v(i, j));
     const double defect = std::abs(2 * std::real(tau[j]) - std::norm(tau[j]) * squares);
     if (!(defect < 100 * epsilon<T>) || std::imag(factors(j, j)) != 0)

@@ -6,6 +6,7 @@
 
 #include "core/blas/test_seam.h"
 #include "orvo/blas.h"
+#include "tests/support/long_sides.hpp"
 #include "tests/support/products.hpp"
 #include "tests/support/settings.hpp"
 
@@ -59,6 +60,15 @@ TYPED_TEST(gemm, every_plan) {
         with_threads more(12);
         this->check(product, "more threads than cores");
       });
+}
+
+TYPED_TEST(gemm, long_sides) {
+  using T = TypeParam;
+  for_long_sides<T>([&](int64_t length, int64_t x, int64_t y) {
+    for (const product_size& size :
+         {product_size{length, x, y}, {length, y, x}, {x, length, y}, {y, length, x}, {x, y, length}})
+      for (const char* letters : {"NN", "TC"}) this->check({letters[0], letters[1], size, T(2), T(0.5)}, "a long side");
+  });
 }
 
 // Several steps in every direction, and blocks of C that need different numbers of them

@@ -3,6 +3,7 @@
 #include "blas/level3/one_sided/one_sided.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/test_seam.h"
+#include "tests/support/long_sides.hpp"
 #include "tests/support/matrix.hpp"
 #include "tests/support/settings.hpp"
 
@@ -13,9 +14,9 @@ namespace {
 template <class T>
 class symm : public ::testing::Test {
  protected:
-  void check(int64_t m, int64_t n) {
+  void check(int64_t m, int64_t n, std::string_view sides = "lR") {
     const auto b = matrix<T>::random(m, n, 2, 2);
-    for (const char side : {'l', 'R'})
+    for (const char side : sides)
       for (const char uplo : {'u', 'L'}) {
         const int64_t order = side == 'l' ? m : n;
         const auto a = triangle<T>(orvo::upper(uplo), order);
@@ -58,6 +59,13 @@ TYPED_TEST(symm, large_ones_go_through_the_general_product) {
   with_threads team(3);
   this->check(401, 300);
   this->check(90, 1500);
+}
+
+TYPED_TEST(symm, many_right_hand_sides) {
+  for_long_sides<TypeParam>([&](int64_t length, int64_t x, int64_t) {
+    this->check(x, length, "l");
+    this->check(length, x, "R");
+  });
 }
 
 TEST(symm_plan, small_products_wake_no_team) {

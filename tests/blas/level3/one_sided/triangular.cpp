@@ -6,6 +6,7 @@
 #include "core/blas/level3.hpp"
 #include "core/blas/test_seam.h"
 #include "core/offload/test_seam.h"
+#include "tests/support/long_sides.hpp"
 #include "tests/support/matrix.hpp"
 #include "tests/support/settings.hpp"
 
@@ -59,6 +60,17 @@ TYPED_TEST(triangular, shared_right_hand_sides) {
 #pragma omp parallel num_threads(2)
 #pragma omp single
   this->check_all_options(83, 130);
+}
+
+TYPED_TEST(triangular, many_right_hand_sides) {
+  using T = TypeParam;
+  for_long_sides<T>([&](int64_t length, int64_t x, int64_t) {
+    for (const char* letters : {"UNN", "LTU"}) {
+      const auto a = triangle<T>(letters[0], x, letters[2] == 'U');
+      this->check('L', letters[0], letters[1], letters[2], a, matrix<T>::random(x, length, 1, 2));
+      this->check('R', letters[0], letters[1], letters[2], a, matrix<T>::random(length, x, 1, 2));
+    }
+  });
 }
 
 TYPED_TEST(triangular, sequential_solve_undoes_the_product) {

@@ -6,6 +6,7 @@
 #include "core/blas/gemm/gemmt.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/test_seam.h"
+#include "tests/support/long_sides.hpp"
 #include "tests/support/matrix.hpp"
 #include "tests/support/settings.hpp"
 
@@ -131,6 +132,13 @@ TYPED_TEST(rank_k, other_teams) {
 #pragma omp parallel num_threads(2)
 #pragma omp single
   this->check(150, 100);
+}
+
+TYPED_TEST(rank_k, long_sides) {
+  for_long_sides<TypeParam>([&](int64_t length, int64_t x, int64_t) {
+    this->check(x, length);
+    this->check(length / 200, x);
+  });
 }
 
 TYPED_TEST(rank_k, without_a_product) {

@@ -1,6 +1,7 @@
 #include "blas/level3/level3.hpp"
 #include "core/blas/test_seam.h"
 #include "core/offload/test_seam.h"
+#include "tests/support/long_sides.hpp"
 #include "tests/support/products.hpp"
 #include "tests/support/settings.hpp"
 
@@ -23,6 +24,11 @@ TYPED_TEST(gemm3m, gives_the_plain_product) {
 #pragma omp parallel num_threads(2)
 #pragma omp single
   check({340, 300, 310});
+
+  for_long_sides<T>([&](int64_t length, int64_t x, int64_t) {
+    check({8 * x, length / 10, 64});
+    check({length / 10, 64, 8 * x});
+  });
 
   const product_case<T> without_alpha('N', 'C', {340, 300, 310}, T(0), T(2));  // A and B are NaN
   EXPECT_TRUE(without_alpha.correct(without_alpha.result(orvo_blas_gemm3m<T>)));

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "orvo/blas.h"
+#include "tests/support/long_sides.hpp"
 #include "tests/support/products.hpp"
 #include "tests/support/settings.hpp"
 
@@ -136,6 +137,9 @@ void check_batches(batch_routine<T>* routine) {
     for (const product_size& size : {product_size{110, 100, 100}, {40, 80, 400}})
       with_failing_allocations([&] { check_batch<T, int64_t>(routine, {{6, size}}, true); }, [](int64_t) {});
   }
+  for_long_sides<T>([&](int64_t length, int64_t x, int64_t y) {
+    check_batch<T, int64_t>(routine, {{1, {x, length, y}}, {2, {length, y, x}}, {1, {x, y, length}}});
+  });
   with_threads budget(8);
 #pragma omp parallel num_threads(2)
 #pragma omp single

@@ -1,4 +1,5 @@
 #include "orvo/blas.h"
+#include "tests/support/long_sides.hpp"
 #include "tests/support/products.hpp"
 #include "tests/support/settings.hpp"
 
@@ -36,6 +37,10 @@ TYPED_TEST(gemm_mixed, gives_the_complex_product) {
     with_threads budget(threads);
     for (const product_size& size : {product_size{1, 1, 1}, {150, 70, 90}, {3, 200, 9}, {40, 30, 0}}) check<T>(size);
   }
+  for_long_sides<T>([](int64_t length, int64_t x, int64_t y) {
+    check<T>({x, length, y});
+    check<T>({length, y, x});
+  });
   check<T>({70, 60, 50}, T(0));
 
   with_core core;

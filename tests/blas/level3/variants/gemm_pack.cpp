@@ -1,6 +1,7 @@
 #include "blas/level3/variants/gemm_pack_plan.hpp"
 #include "core/blas/test_seam.h"
 #include "orvo/blas.h"
+#include "tests/support/long_sides.hpp"
 #include "tests/support/products.hpp"
 #include "tests/support/settings.hpp"
 
@@ -81,6 +82,23 @@ TYPED_TEST(gemm_pack, serves_under_every_setting) {
           for (const auto* x : {&a, &a_avx2, &a_plain}) check('P', (*x)->data(), 'P', b_unscaled->data());
         }
     }
+}
+
+TYPED_TEST(gemm_pack, long_sides) {
+  using T = TypeParam;
+  for_long_sides<T>([](int64_t length, int64_t x, int64_t) {
+    for (const product_size& size : {product_size{length, x, x}, {x, length, x}, {x, x, length}}) {
+      const product_case<T> p('N', 'T', size, T(2), T(0.5));
+      const packed_operand<T> a('A', p, T(2)), b('B', p, T(2));
+      for (const char* letters : {"PT", "NP"}) {
+        matrix<T> c = p.c;
+        const bool packed_a = letters[0] == 'P';
+        compute(T())(letters, letters + 1, &p.m, &p.n, &p.k, packed_a ? a.data() : p.a.ptr(), &p.a.ld,
+                     packed_a ? p.b.ptr() : b.data(), &p.b.ld, &p.beta, c.ptr(), &c.ld);
+        EXPECT_TRUE(p.correct(c)) << letters;
+      }
+    }
+  });
 }
 
 // By the rule of the BLAS an operand isn't read when alpha is 0: in panels, and in the plain form of small ones.

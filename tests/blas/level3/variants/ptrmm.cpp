@@ -1,5 +1,6 @@
 #include "core/blas/level3.hpp"
 #include "orvo/blas.h"
+#include "tests/support/long_sides.hpp"
 #include "tests/support/matrix.hpp"
 #include "tests/support/settings.hpp"
 
@@ -44,6 +45,7 @@ TYPED_TEST(packed_trmm, gives_the_plain_multiply) {
     with_threads budget(threads);
     for (const auto& [order, count] : {std::pair{1, 1}, {5, 0}, {0, 5}, {200, 5}, {130, 300}, {1500, 24}}) check<T>(order, count);
   }
+  for_long_sides<T>([](int64_t length, int64_t x, int64_t) { check<T>(x, length); });
   with_threads budget(8);
   with_core core;
   core->fail_count = 100;
