@@ -83,13 +83,15 @@ array<I> place_rows(const compressed_rows<I>& pattern, matched_columns<I>& match
   const I n = static_cast<I>(pattern.size());
   const one_sided_entries one_sided = find_one_sided(pattern);
   const bool all_move = 2 * one_sided.count > pattern.entries() - n;
-  // The pivot that a weak column gets from its partner is sure only if both sides of the matrix are alike there.
-  constexpr double alike = 0.5;
+  // The pivot that a column gets from its partner is sure only if both sides of the matrix are alike there. Where they
+  // differ, rows also move for a diagonal entry that is only small: the growth of such pivots multiplies.
+  constexpr double alike = 0.5, small = 0.01;
   const auto is_weak = [&](I j) { return matched.diagonal[j] <= matched.weak; };
   // Two weak ones that have only each other would share a node, and each get the other's neighbours.
   const auto is_weak_pair = [&](I j) { return is_weak(matched.row[j]) && matched.row[matched.row[j]] == j; };
   const auto lacks_pivot = [&](I j) {
-    return is_weak(j) && (matched.mirrored[j] < alike || one_sided.touched[j] || is_weak_pair(j));
+    const bool sides_differ = matched.mirrored[j] < alike || one_sided.touched[j];
+    return (sides_differ && matched.diagonal[j] <= small) || (is_weak(j) && is_weak_pair(j));
   };
   array<I> rows(n, -1);
   for (I first = 0; first < n; ++first) {

@@ -150,6 +150,24 @@ TYPED_TEST(HardMatrices, CycleWithHardlyAnyMirrorImages) {
   EXPECT_TRUE(solves(a));
 }
 
+TYPED_TEST(HardMatrices, RingWithASmallDiagonal) {
+  // No diagonal entry is tiny, but the growth that each brings as a pivot multiplies.
+  using T = TypeParam;
+  sparse_system<T> a(ORVO_SOLVER_GENERAL, 40);
+  std::minstd_rand random(24);
+  const auto below = [&](int64_t count) { return static_cast<int64_t>(random() / 7 % count); };
+  for (int64_t i = 0; i < a.n(); ++i) a.set(i, i, 1e-3);
+  for (int64_t i = 0; i < a.n(); ++i) {
+    const int64_t next = (i + 1) % a.n(), other = below(a.n());
+    a.set(i, next, 1);
+    a.set(next, i, below(2) == 0 ? -1 : 1);
+    if (other != i) a.set(i, other, 1);  // one way only
+  }
+  orvo_solver_options options = {};
+  options.threads = 1;  // the order depends on them
+  EXPECT_TRUE(solves(a, options));
+}
+
 TEST(Circuit, SourcesFollowTheVoltageOfOtherNodes) {
   // A source has a diagonal entry of 0, and its row has entries that its column lacks.
   constexpr int64_t nodes = 20, sources = 10;
