@@ -66,7 +66,7 @@ template <class T, class I>
 bool general_copy(int64_t threads, orvo_spblas_kernel_code code, const orvo_spblas_bsr_arrays<T, I>& a,
                   handles::new_rows<T, I>& g) {
   const entry_rule rule = rule_of(code);
-  if (code.type == matrix_type::g) return transposed_copy(threads, a, rule.conj_scatter, g) == ORVO_SPARSE_OK;
+  if (code.type == matrix_type::g) return transposed_copy(threads, a, rule.conj_scatter, g, true) == ORVO_SPARSE_OK;
   if (cuts_blocks(code, a)) return false;
   const int64_t length = transposed(code) ? a.cols : a.rows, width = transposed(code) ? a.rows : a.cols;
   std::atomic<int64_t> total{0};

@@ -2,7 +2,6 @@
 
 #include "core/sparse_handle/blocks.hpp"
 #include "sparse_blas/counting_sort.hpp"
-#include "sparse_blas/team.hpp"
 
 namespace orvo::spblas {
 namespace {
@@ -21,14 +20,23 @@ bool long_rows_prevail(const orvo_spblas_csr_arrays<T, I>& a, int64_t threads) {
   return 4 * in_long_rows >= samples;
 }
 
+/// Whether a team transposes A sooner than one thread. Its threads write into each other's cache lines, all over the
+/// transpose unless A stays near the diagonal: that costs as much as many regions.
+template <class T, class I>
+bool is_worth_a_team(const orvo_spblas_bsr_arrays<T, I>& a, bool for_a_team) {
+  constexpr int near = 4, scattered = 24;  // regions
+  constexpr int fetching = 4;              // times as long takes a team to fetch it from one thread
+  const double an_entry = 1.4e-3 + 0.4e-3 * static_cast<double>(a.lb * a.lb);  // microseconds on one thread
+  const double microseconds = an_entry * static_cast<double>(handles::stored_entries(a)) * (for_a_team ? fetching : 1);
+  return worth_a_team(microseconds / scattered) || (worth_a_team(microseconds / near) && near_diagonal(a));
+}
+
 }  // namespace
 
 template <class T, class I>
-int transpose_into(int64_t threads, const orvo_spblas_bsr_arrays<T, I>& a, bool conjugated, const row_arrays<T, I>& t) {
-  // Threads write into each other's cache lines: a team costs as much as many regions.
-  constexpr int regions = 24;
-  const double an_entry = 1.4e-3 + 0.4e-3 * static_cast<double>(a.lb * a.lb);  // microseconds on one thread
-  if (!worth_a_team(an_entry * static_cast<double>(handles::stored_entries(a)) / regions)) threads = 1;
+int transpose_into(int64_t threads, const orvo_spblas_bsr_arrays<T, I>& a, bool conjugated, const row_arrays<T, I>& t,
+                   bool for_a_team) {
+  if (threads > 1 && !is_worth_a_team(a, for_a_team)) threads = 1;
   if (threads > 1 && long_rows_prevail(a, threads)) threads = 1;
 
   const auto walk = [&](int64_t chunk, int64_t chunks, auto&& visit) {
@@ -49,16 +57,17 @@ int transpose_into(int64_t threads, const orvo_spblas_bsr_arrays<T, I>& a, bool 
 }
 
 template <class T, class I>
-int transposed_copy(int64_t threads, const orvo_spblas_bsr_arrays<T, I>& a, bool conjugated,
-                    handles::new_rows<T, I>& t) {
+int transposed_copy(int64_t threads, const orvo_spblas_bsr_arrays<T, I>& a, bool conjugated, handles::new_rows<T, I>& t,
+                    bool for_a_team) {
   t = handles::new_rows<T, I>({a.cols, a.rows, a.base, a.lb, a.blocks_by_rows});
   if (!t.allocate_starts() || !t.allocate_entries(handles::stored_entries(a))) return ORVO_SPARSE_ALLOCATION_FAILED;
-  return transpose_into<T, I>(threads, a, conjugated, {t.base, t.start.data(), t.index.data(), t.values.data()});
+  return transpose_into<T, I>(threads, a, conjugated, {t.base, t.start.data(), t.index.data(), t.values.data()},
+                              for_a_team);
 }
 
-#define ORVO_INSTANTIATE(T, I)                                                                              \
-  template int transpose_into(int64_t, const orvo_spblas_bsr_arrays<T, I>&, bool, const row_arrays<T, I>&); \
-  template int transposed_copy(int64_t, const orvo_spblas_bsr_arrays<T, I>&, bool, handles::new_rows<T, I>&);
+#define ORVO_INSTANTIATE(T, I)                                                                                    \
+  template int transpose_into(int64_t, const orvo_spblas_bsr_arrays<T, I>&, bool, const row_arrays<T, I>&, bool); \
+  template int transposed_copy(int64_t, const orvo_spblas_bsr_arrays<T, I>&, bool, handles::new_rows<T, I>&, bool);
 ORVO_SPBLAS_FOR_EACH_MATRIX(ORVO_INSTANTIATE)
 
 }  // namespace orvo::spblas

@@ -8,26 +8,44 @@
 #include "sparse_blas/exports.hpp"
 #include "sparse_blas/general_copy.hpp"
 #include "sparse_blas/team.hpp"
+#include "sparse_blas/transpose.hpp"
 
 using namespace orvo::spblas;
 using orvo::range;
+
+/// For a product that writes op(A) out first
+template <class T, class I>
+static call_budget budget_with_copy(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>& a, int64_t n) {
+  constexpr int near = 3, scattered = 9;  // regions that a team costs
+  const int64_t entries = code.type == matrix_type::g ? a.entries() : 2 * a.entries();
+  const double microseconds = product_time(entries, n, 0.2, 0.1);
+  const bool is_near = orvo::worth_a_team(microseconds / near) && near_diagonal(a);
+  return call_budget::now(microseconds, is_near ? near : scattered);
+}
 
 template <class T, class I>
 void orvo_spblas_csr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>& a, T alpha,
                                dense<const T> b, T beta, dense<T> c, int64_t n) {
   if (n < 1) return;
-  if (row_local(code)) return multiply_row_local<T, I>({code, a, alpha, b, beta, c, n});
-  const call_budget budget = call_budget::now(csr_product_time(code, a.entries(), n), shared_row_regions(code, n));
+  if (row_local(code)) {
+    const row_local_product<T, I> product{code, a, alpha, b, beta, c, n};
+    return multiply_row_local(product, call_budget::now(product.microseconds()));
+  }
+  // Columns that repay the copy of any matrix, or of a scattered one. In the other layout threads divide them.
+  const bool repays_a_copy = n >= (c.by_rows() ? 16 : 32);
+  constexpr int64_t worth_it_if_scattered = 4;
+  const call_budget budget =
+      repays_a_copy ? budget_with_copy(code, a, n)
+                    : call_budget::now(csr_product_time(code, a.entries(), n), shared_row_regions(code, n));
   const auto multiply_general_copy = [&] {
     orvo::handles::new_rows<T, I> copy;
     if (!general_copy<T, I>(budget.threads, code, {a, 1, true}, copy)) return false;
-    multiply_row_local<T, I>({{operation::n, matrix_type::g}, copy.view(), alpha, b, beta, c, n});
+    multiply_row_local<T, I>({{operation::n, matrix_type::g}, copy.view(), alpha, b, beta, c, n}, budget);
     return true;
   };
-  // Columns that repay the copy of any matrix, or of a scattered one. In the other layout threads divide them.
-  const int64_t worth_a_copy = c.by_rows() ? 16 : 32;
-  constexpr int64_t worth_it_if_scattered = 4;
-  if (n >= worth_a_copy && multiply_general_copy()) return;
+  // A small matrix is sooner read by each thread for its columns than transposed.
+  const bool divides = budget.threads > 1 && !c.by_rows() && code.type == matrix_type::g && a.entries() <= 20'000;
+  if (repays_a_copy && !divides && multiply_general_copy()) return;
   add_to_shared_rows(
       budget, csr_private_outputs, a.entries(), a.rows, c, a.cols, n, beta,
       [&](int64_t team, int64_t t) { return balanced_rows(a, team, t); },

@@ -93,8 +93,8 @@ bool multiply_turned(const row_local_product<T, I>& product, int64_t threads) {
 }  // namespace
 
 template <class T, class I>
-void multiply_row_local(row_local_product<T, I> product) {
-  const int64_t threads = product_team(call_budget::now(product.microseconds()), product.work(), product.a.rows);
+void multiply_row_local(row_local_product<T, I> product, call_budget budget) {
+  const int64_t threads = product_team(budget, product.work(), product.a.rows);
   product.stream = streams_result(product);
   const bool by_columns = product.b.column_step != 1 && product.c.column_step != 1;
   const source_of_b source = by_columns ? choose_source(product.code, product.a, product.n) : source_of_b::in_place;
@@ -102,7 +102,7 @@ void multiply_row_local(row_local_product<T, I> product) {
   multiply(product, threads, source == source_of_b::window);
 }
 
-#define ORVO_INSTANTIATE(T, I) template void multiply_row_local(row_local_product<T, I>);
+#define ORVO_INSTANTIATE(T, I) template void multiply_row_local(row_local_product<T, I>, call_budget);
 ORVO_SPBLAS_FOR_EACH_MATRIX(ORVO_INSTANTIATE)
 
 }  // namespace orvo::spblas

@@ -62,7 +62,7 @@ struct row_local_product {
 
 /// The whole product, on threads
 template <class T, class I>
-void multiply_row_local(row_local_product<T, I> product);
+void multiply_row_local(row_local_product<T, I> product, call_budget budget);
 
 /// The same for a general matrix and a large B, in one sweep along B. With `window` threads turn round the part of B
 /// that they pass. False, and nothing done, when neither that nor long rows call for a sweep, or memory is missing.

@@ -42,7 +42,7 @@ struct result {
 /// Puts A^T or A^H in the place of A, in arrays that `copy` owns. False without memory
 template <class T, class I>
 bool transpose(int64_t threads, char op, csr<T, I>& a, orvo::handles::new_rows<T, I>& copy) {
-  if (transposed_copy<T, I>(threads, {a, 1, true}, op == 'C', copy) != ORVO_SPARSE_OK) return false;
+  if (transposed_copy<T, I>(threads, {a, 1, true}, op == 'C', copy, true) != ORVO_SPARSE_OK) return false;
   a = copy.view();
   return true;
 }

@@ -57,8 +57,8 @@ int sparse_product(uint32_t op, block_rows<T, I> a, const block_rows<T, I>& b, i
   *values = nullptr;
   new_rows<T, I> copy;
   if (op != ORVO_SPARSE_PLAIN) {
-    if (const int status = spblas::transposed_copy(openmp_team(), a, op == ORVO_SPARSE_CONJUGATE_TRANSPOSED, copy))
-      return status;
+    const bool conjugated = op == ORVO_SPARSE_CONJUGATE_TRANSPOSED;
+    if (const int status = spblas::transposed_copy(openmp_team(), a, conjugated, copy, true)) return status;
     a = copy.view();
   }
   new_rows<T, I> c({a.rows, b.cols, base == 0 ? 0 : 1, a.lb, base == 0});

@@ -57,8 +57,8 @@ int add(uint32_t op, const handle<I>* a, T alpha, const handle<I>* b, orvo_spars
   block_rows<T, I> left = plain_view<T>(*a);
   new_rows<T, I> copy;
   if (op != ORVO_SPARSE_PLAIN) {
-    if (const int status = spblas::transposed_copy(openmp_team(), left, op == ORVO_SPARSE_CONJUGATE_TRANSPOSED, copy))
-      return status;
+    const bool conjugated = op == ORVO_SPARSE_CONJUGATE_TRANSPOSED;
+    if (const int status = spblas::transposed_copy(openmp_team(), left, conjugated, copy, true)) return status;
     left = copy.view();
   }
   new_rows<T, I> c({b->rows, b->cols, 0, left.lb});

@@ -114,6 +114,27 @@ static void measure(const char* name, sparse a) {
   }
 }
 
+/// A^T B for small matrices, which lie in the caches
+static void measure_transposed(const char* name, sparse a, int32_t columns, bool by_rows) {
+  std::vector<double> b(int64_t{columns} * a.rows, 1), c(b.size());
+  if (by_rows) {
+    for (int32_t& j : a.column) --j;
+    for (int32_t& p : a.start) --p;
+  }
+  const double one = 1, zero = 0;
+  const auto mm = [&](int threads) {
+    const int32_t ld = by_rows ? columns : a.rows;
+    orvo_serv_set_num_threads_local(threads);
+    orvo_spblas_lp64_orvo_dcsrmm("T", &a.rows, &columns, &a.rows, &one, by_rows ? "GLNC" : "GLNF", a.value.data(),
+                                 a.column.data(), a.start.data(), a.start.data() + 1, b.data(), &ld, &zero, c.data(),
+                                 &ld);
+    orvo_serv_set_num_threads_local(0);
+  };
+  const std::string what = std::string(name) + ", transposed, " + std::to_string(columns) +
+                           (by_rows ? " by rows : one thread" : " columns : one thread");
+  report(what.c_str(), 2e-9 * a.column.size() * columns, "GF/s", compare([&] { mm(0); }, [&] { mm(1); }));
+}
+
 /// Lower triangles with so many right-hand sides that a team divides them
 static void measure_solves(const char* name, sparse a) {
   const int32_t n = 501 * orvo_serv_get_max_threads();
@@ -141,5 +162,8 @@ int main() {
   measure("uneven", network(1000000, 2e7, true));
   measure("scattered", network(1000000, 2e7, false));
   measure("cached", laplacian(32, 27));  // what is no faster here wasn't waiting for memory with 27 points
+  for (const int32_t rows : {1'000, 10'000, 14'400})
+    for (const bool by_rows : {true, false})
+      measure_transposed(("band of " + std::to_string(rows)).c_str(), band(rows, 2), by_rows ? 16 : 32, by_rows);
   measure_solves("7 points", laplacian(16, 7));
 }
