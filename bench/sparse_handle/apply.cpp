@@ -1,5 +1,7 @@
 // Prepared products and solves beside the same calls unprepared, and beside a plain read of the matrix.
 // An argument, "products" or "solves", runs only those.
+#include <numeric>
+
 #include "bench/sparse_handle/support.hpp"
 
 using namespace orvo::bench;
@@ -11,6 +13,23 @@ constexpr orvo_sparse_use plain{ORVO_SPARSE_PLAIN, {ORVO_SPARSE_GENERAL, 0, 0}, 
 constexpr orvo_sparse_use transposed{ORVO_SPARSE_TRANSPOSED, plain.part, ORVO_SPARSE_VECTOR};
 constexpr orvo_sparse_use lower{
     ORVO_SPARSE_PLAIN, {ORVO_SPARSE_TRIANGULAR, ORVO_SPARSE_LOWER, ORVO_SPARSE_NON_UNIT}, ORVO_SPARSE_VECTOR};
+
+/// The 5 points of a grid's mesh, whose rows somebody has shuffled within runs of 64
+sparse shuffled_mesh(int32_t side) {
+  const int32_t rows = side * side;
+  std::vector<int32_t> point(rows), row(rows);
+  std::iota(point.begin(), point.end(), 0);
+  std::mt19937 random(1);
+  for (int32_t i = 0; i < rows; i += 64) std::shuffle(&point[i], &point[0] + std::min(i + 64, rows), random);
+  for (int32_t i = 0; i < rows; ++i) row[point[i]] = i;
+  return with_diagonal(rows, [&](int32_t i, auto add) {
+    const int32_t p = point[i];
+    if (p >= side) add(row[p - side]);
+    if (p + side < rows) add(row[p + side]);
+    if (p % side > 0) add(row[p - 1]);
+    if (p % side < side - 1) add(row[p + 1]);
+  });
+}
 
 /// Reads every word of an array on the team.
 template <class T>
@@ -121,5 +140,6 @@ int main(int argc, char** argv) {
          }));
   solves("random", random_columns(1000000, 8));
   solves("small cube", laplacian(30, 7));
+  solves("shuffled mesh", shuffled_mesh(200));
   solves("chain", with_diagonal(1000000, [](int32_t i, auto add) { add(i - 1); }));
 }

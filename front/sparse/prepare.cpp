@@ -7,9 +7,6 @@
 namespace orvo::handles {
 namespace {
 
-/// A barrier between two levels takes as long as this many stored values.
-constexpr int64_t values_a_barrier = 1000;
-
 template <class T, class I>
 int expect(T, handle<I>& a, orvo_sparse_use use, bool solve) {
   if (!suits(a, use, solve)) return ORVO_SPARSE_INVALID_VALUE;
@@ -58,20 +55,6 @@ bool attach(Record*& slot) {
   return slot != nullptr;
 }
 
-/// Whether a prepared triangle is worth its kernel: one without a plan of steps needs levels that hold enough work to
-/// repay their barriers.
-template <class I>
-bool levels_are_wide(const handle<I>& a, const hint<I>& h) {
-  const bool plain = h.op == ORVO_SPARSE_PLAIN, lower = (h.descr.fill == ORVO_SPARSE_LOWER) == plain;
-  const format_block<I>& f = plain ? *a.plain : *a.transposed;
-  prepared_data<I>& prepared = plain ? *a.prepared_n : *a.prepared_t;
-  if (prepared.steps(h.descr.fill)) return true;
-  const I* diagonal = prepared.diagonal_positions;
-  int64_t entries = 0;
-  for (int64_t i = 0; i < f.rows; ++i) entries += lower ? diagonal[i] - f.start[i] + 1 : f.end[i] - diagonal[i];
-  return entries * f.block_size * f.block_size / prepared.levels(h.descr.fill)->levels >= values_a_barrier;
-}
-
 template <class T, class I>
 void run_step(handle<I>& a, hint_list list, hint<I>& h) {
   using entries = layer<T, I>;
@@ -83,7 +66,6 @@ void run_step(handle<I>& a, hint_list list, hint<I>& h) {
   } else if (list == trsv_hints) {
     auto* cache = reinterpret_cast<orvo_sparse_transpose_cache*>(a.cache);
     (blocked ? entries::optimize_bsr_trsv : entries::optimize_csr_trsv)(opaque(&a), opaque(&h), &cache);
-    if (h.kernel && solves_triangle(a.format, h.descr.type) && !levels_are_wide(a, h)) h.kernel = nullptr;
   } else if (blocked) {
     entries::optimize_bsr_trsm(opaque(&a), opaque(&h));
   }

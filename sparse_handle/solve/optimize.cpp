@@ -43,6 +43,18 @@ int fill_cache(const handle<I>& a, transpose_cache<I>& cache) {
   return ORVO_SPARSE_OK;
 }
 
+/// Whether levels hold enough work to repay the barriers between them
+template <class I>
+bool levels_are_wide(const solve_pattern<I>& pattern, int64_t levels) {
+  constexpr int64_t values_a_barrier = 1000;  // that are read in the time of one
+  const format_block<I>& a = pattern.rows;
+  int64_t entries = 0;
+  for (int64_t i = 0; i < a.rows; ++i)
+    entries +=
+        pattern.side == spblas::triangle::l ? pattern.positions[i] - a.start[i] + 1 : a.end[i] - pattern.positions[i];
+  return entries * a.block_size * a.block_size >= levels * values_a_barrier || orvo_core_seam.teams_for_any_work;
+}
+
 /// The transposed pattern comes from the handle's other block, or if it has none from the cache.
 template <class T, class I>
 int find_levels(const handle<I>& a, const working_pair<I>& work, uint32_t fill, transpose_cache<I>& cache) {
@@ -52,13 +64,13 @@ int find_levels(const handle<I>& a, const working_pair<I>& work, uint32_t fill, 
   if (!other)
     if (const int status = fill_cache<T>(a, cache)) return status;
   const spblas::triangle side = work.side(triangle_of(fill));
-  const I* positions = work.prepared->diagonal_positions;
-  const int status = analyse_levels<I>(
-      {*work.block, positions, side, other ? other->start : cache.start, other ? other->index : cache.index}, slot);
+  const solve_pattern<I> pattern{*work.block, work.prepared->diagonal_positions, side};
+  const int status =
+      analyse_levels<I>({pattern, other ? other->start : cache.start, other ? other->index : cache.index}, slot);
   if (status != ORVO_SPARSE_OK) return status;
   // The plan outlives this call: however busy the machine is now, it gets all the runs.
-  plan_steps<I>({*work.block, positions, side}, std::min(largest_budget(), shared_levels::largest_team),
-                work.prepared->steps(fill));
+  plan_steps<I>(pattern, std::min(largest_budget(), shared_levels::largest_team),
+                levels_are_wide(pattern, slot->levels), work.prepared->steps(fill));
   return ORVO_SPARSE_OK;
 }
 

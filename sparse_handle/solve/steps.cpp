@@ -229,14 +229,16 @@ bool make_steps(const ordered_triangle<I>& a, chain_graph<I>& g, int64_t runs, d
 }  // namespace
 
 template <class I>
-void plan_steps(const solve_pattern<I>& pattern, int64_t team, step_plan<I>*& slot) {
+void plan_steps(const solve_pattern<I>& pattern, int64_t team, bool has_wide_levels, step_plan<I>*& slot) {
   const ordered_triangle<I> a{pattern};
   chain_graph<I> graph;
   draft<I> plan;
   auto record = new_record<step_plan<I>>();
-  if (!record || !build_chains(a, graph)) return;
+  if (!record) return;
+  const bool has_chains = build_chains(a, graph);
+  if (!has_chains && has_wide_levels) return;
   record[0] = {1, 1, nullptr, nullptr, graph.time / microsecond};
-  if (team > 1 && make_steps(a, graph, team, plan)) {
+  if (has_chains && team > 1 && make_steps(a, graph, team, plan)) {
     record[0].steps = static_cast<I>(plan.steps);
     record[0].runs = static_cast<I>(team);
     record[0].start = plan.start.release();
@@ -245,7 +247,7 @@ void plan_steps(const solve_pattern<I>& pattern, int64_t team, step_plan<I>*& sl
   slot = record.release();
 }
 
-#define ORVO_INSTANTIATE(w, I) template void plan_steps(const solve_pattern<I>&, int64_t, step_plan<I>*&);
+#define ORVO_INSTANTIATE(w, I) template void plan_steps(const solve_pattern<I>&, int64_t, bool, step_plan<I>*&);
 ORVO_SPARSE_FOR_EACH_WIDTH(ORVO_INSTANTIATE)
 
 }  // namespace orvo::handles

@@ -14,9 +14,9 @@
 
 namespace orvo::handles {
 
-/// Stores a plan for a team of this size, or nothing where the rows form no chains or memory is lacking. It has a
-/// single run where one thread is faster.
+/// Stores a plan for a team of this size, with a single run where one thread is faster. It stores nothing where the
+/// rows form no chains but wide levels, or without memory.
 template <class I>
-void plan_steps(const solve_pattern<I>& pattern, int64_t team, step_plan<I>*& slot);
+void plan_steps(const solve_pattern<I>& pattern, int64_t team, bool has_wide_levels, step_plan<I>*& slot);
 
 }  // namespace orvo::handles

@@ -208,8 +208,10 @@ TEST(SolveSteps, AreFewOnAGrid) {
 
 TEST(SolveSteps, EveryTeamGivesTheSameBitsWhateverThePlan) {
   const orvo_sparse_use use = on_vector(lower_triangle, ORVO_SPARSE_TRANSPOSED);
-  // Rows that need the one before come in steps, wide levels stay levels, and of narrow ones nothing is kept.
+  // Rows that need the one before come in steps, wide levels stay levels, and narrow ones are left to one thread.
+  with_core core;
   for (const int64_t reach : {1, 2, 5000}) {
+    core->teams_for_any_work = reach == 1;
     auto m = matrix_of::banded(100000, {-reach, 0});
     m.dominate_diagonal();
     const wrapped<T, I> a(m);
@@ -217,9 +219,9 @@ TEST(SolveSteps, EveryTeamGivesTheSameBitsWhateverThePlan) {
     orvo_sparse_expect_solve(a, use);
     ASSERT_EQ(orvo_sparse_prepare(a), ORVO_SPARSE_OK);
     EXPECT_EQ(a.record().prepared_t->lower_levels->levels, 100000 / reach);
-    EXPECT_EQ(a.record().prepared_t->lower_steps != nullptr, reach == 1);
-    EXPECT_EQ(a.last_hint(trsv_hints).kernel != nullptr, reach != 2);
-    EXPECT_EQ(a.record().transposed != nullptr, reach != 2);
+    const step_plan<I>* plan = a.record().prepared_t->lower_steps;
+    EXPECT_EQ(plan ? plan->runs : 0, reach == 1 ? 2 : reach == 2 ? 1 : 0);
+    EXPECT_TRUE(a.last_hint(trsv_hints).kernel);
     EXPECT_TRUE(computes(a, use, true));
 
     std::vector<T> first;
