@@ -92,7 +92,7 @@ refinement_rules rules_for(orvo_solver_kind kind, const orvo_solve_options& opti
     if (options.tolerance > 0) rules.acceptable = std::max(options.tolerance, rules.target);
     rules.target = rules.acceptable;
   }
-  rules.stalled = raised_pivots ? std::max(rules.target, 100 * eps) : rules.acceptable;
+  rules.stalled = raised_pivots ? std::clamp(100 * eps, rules.target, rules.acceptable) : rules.acceptable;
   if (options.max_iterations > 0) rules.max_corrections = rules.max_iterations = options.max_iterations;
   return rules;
 }

@@ -301,6 +301,22 @@ TYPED_TEST(HardMatrices, NetworkWithHardlyAnyGround) {
     }
 }
 
+TEST(SinglePrecision, NearlyAccurateAfterARaisedPivot) {
+  // The corrections stall at 70 eps: too much to be accepted, and little enough to tempt one not to iterate.
+  sparse_system<float> a(ORVO_SOLVER_GENERAL, 2);
+  a.set(0, 0, 1);
+  a.set(0, 1, 1);
+  a.set(1, 0, 1);
+  a.set(1, 1, 1 + 0x1p-15F);
+  const solver_handle solver(caller_matrix<float>(a).description());
+  ASSERT_EQ(solver.factor(caller_matrix<float>(a).values), ORVO_SOLVER_OK);
+  ASSERT_EQ(solver.statistics().perturbed_pivots, 1);
+  const std::vector<float> b = a.times({1, 0.5F});
+  std::vector<float> x;
+  EXPECT_EQ(solver.solve(b, x), ORVO_SOLVER_OK);
+  EXPECT_LE(a.backward_error(b, x), most_eps) << solver.statistics().backward_error / epsilon<float>;
+}
+
 TYPED_TEST(HardMatrices, NoSolutionIsNeverOk) {
   using T = TypeParam;
   // Two rows that are the same, or only so in exact arithmetic, with different right-hand sides
