@@ -35,7 +35,7 @@ constexpr double csr_product_time(orvo_spblas_kernel_code code, double entries, 
 /// `elements` are those of all blocks.
 constexpr double bsr_product_time(orvo_spblas_kernel_code code, double elements, int64_t n) {
   if (code.type == matrix_type::g && row_local(code)) return product_time(elements, n, 0.17, 0.1);
-  return product_time(elements, n, 0.65, 0.35);
+  return product_time(elements, n, 0.5, 0.35);
 }
 /// Regions that a product costs whose threads add into each other's elements. Several columns are divided first, each
 /// of which finds anew what counts of a triangle.
