@@ -5,7 +5,9 @@
 #include "blas/level2/level2.hpp"
 #include "blas/level2/partial_vectors.hpp"
 #include "blas/level2/plan.hpp"
+#include "core/blas/level1.hpp"
 #include "core/blas/level2.hpp"
+#include "core/uninitialized.hpp"
 #include "core/vector_part.hpp"
 #include "orvo/blas.h"
 
@@ -39,7 +41,21 @@ struct gemv_call {
     if (transposed())
       orvo_blas_xgemv(trans, m, rows.size(), alpha, a + rows.first * lda, lda, x, incx, beta, target, incy);
     else
-      orvo_blas_xgemv(trans, rows.size(), n, alpha, a + rows.first, lda, x, incx, beta, target, incy);
+      add_columns(rows, target);
+  }
+
+  /// The kernel writes y anew for every few columns. Beyond its own part the processor reads ahead, and takes the cache
+  /// lines there from the threads that write them: so each adds up short parts in memory of its own.
+  void add_columns(range rows, T* target) const {
+    constexpr int64_t short_part = 1024;
+    const auto multiply = [&](T* sum, int64_t inc) {
+      orvo_blas_xgemv(trans, rows.size(), n, alpha, a + rows.first, lda, x, incx, beta, sum, inc);
+    };
+    if (rows.size() > short_part) return multiply(target, incy);
+    uninitialized<T, short_part> own;
+    orvo_blas_xcopy(rows.size(), target, incy, own.data(), 1);
+    multiply(own.data(), 1);
+    orvo_blas_xcopy(rows.size(), own.data(), 1, target, incy);
   }
 
   /// target += alpha op(A)(:, part) x(part)

@@ -3,20 +3,7 @@
 #pragma once
 
 #include "core/spblas/views.hpp"
-
-namespace orvo::spblas {
-
-/// Room for a block on the stack. An array of complex numbers would be cleared first.
-template <class T, int64_t count>
-class uninitialized {
- public:
-  T* data() { return reinterpret_cast<T*>(bytes_); }
-
- private:
-  alignas(64) std::byte bytes_[count * sizeof(T)];
-};
-
-}  // namespace orvo::spblas
+#include "core/uninitialized.hpp"
 
 /// Copies `rows` rows of n columns from a B that lies by columns to rows of n neighbours, and asks for the next as
 /// many.
