@@ -27,10 +27,17 @@ void orvo_blas_xgemm(char transa, char transb, int64_t m, int64_t n, int64_t k, 
 }
 
 template <class T>
+bool orvo_blas_three_products_pay(int64_t m, int64_t n, int64_t k) {
+  // In smaller matrices it takes longer to pack and add the parts than to compute the fourth product.
+  if (std::min({m, n, 4 * k}) < 64) return false;
+  const orvo::gemm_kernel<T>* const kernel = orvo::choose_gemm_kernel<T>();
+  return !kernel || kernel->register_bytes < 64;
+}
+
+template <class T>
 void orvo_blas_xgemm3m(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
                        const T* b, int64_t ldb, T beta, T* c, int64_t ldc) {
-  // Below this, it takes longer to pack and add the parts than to compute the fourth product.
-  if (std::min({m, n, 4 * k}) < 64)
+  if (!orvo_blas_three_products_pay<T>(m, n, k) && !orvo::refused_by_gemm(transa, transb, m, n, k, lda, ldb, ldc))
     return orvo_blas_xgemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   transa = known_trans(transa);
   transb = known_trans(transb);
@@ -143,6 +150,7 @@ void orvo_blas_xher2k(char uplo, char trans, int64_t n, int64_t k, T alpha, cons
 ORVO_FOR_EACH_PRECISION(INSTANTIATE)
 
 #define INSTANTIATE_COMPLEX(p, T)                                                                                    \
+  template bool orvo_blas_three_products_pay<T>(int64_t, int64_t, int64_t);                                          \
   template void orvo_blas_xgemm3m(char, char, int64_t, int64_t, int64_t, T, const T*, int64_t, const T*, int64_t, T, \
                                   T*, int64_t);
 ORVO_FOR_EACH_COMPLEX(INSTANTIATE_COMPLEX)

@@ -86,7 +86,8 @@ void omp_parallel_direct(const level3_call<T>& whole, const gemm_shape& shape, b
 template <class T>
 void omp_parallel_grid(level3_call<T>& own, const orvo::gemm_kernel<T>& kernel) {
   auto &a = own.a, &b = own.b, &c = own.c;
-  if (omp_parallel_parts(own, kernel, {orvo::gemm_source<T>::rows_of(a.base, a.ld, a.trans())},
+  if (own.params.op == blas_op::gemm &&
+      omp_parallel_parts(own, kernel, {orvo::gemm_source<T>::rows_of(a.base, a.ld, a.trans())},
                          {orvo::gemm_source<T>::columns_of(b.base, b.ld, b.trans())}, a.cols))
     return;
   const gemm_parts parts(own.info.num_threads, c.rows, c.cols, a.cols, kernel.rows, kernel.columns);

@@ -25,10 +25,12 @@ void orvo_blas_gemm3m(char transa, char transb, int64_t m, int64_t n, int64_t k,
       gemm3m_blocked<T>({transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc}, budget))
     return;
 
-  // The core's own kernel saves the fourth product only in larger matrices.
-  if (shortest < 64) return four_products();
+  if (shortest < 64 || !orvo_blas_three_products_pay<T>(m, n, k)) return four_products();
   const int64_t threads = gemm_num_threads<T>(orvo_serv_cpu_detect(), budget, {m, n, k});
   if (threads == 1) return on_one_thread();
+  // Threads help each other with a plain product, which wins until each has much to do.
+  constexpr double much = 1.2e7;  // multiply-adds
+  if (static_cast<double>(m) * n * k < much * threads) return four_products();
   level3_call<T> call({blas_op::gemm3m, nullptr, nullptr, nullptr, &transa, &transb, alpha, beta},
                       orvo_blas_describe(a, m, k, lda, transa), orvo_blas_describe(b, k, n, ldb, transb),
                       orvo_blas_describe_plain(c, m, n, ldc, 0), budget);

@@ -18,7 +18,7 @@ TYPED_TEST(gemm3m, gives_the_plain_product) {
   for (const int threads : {1, 3, 8}) {
     with_threads budget(threads);
     check({110, 100, 120});
-    check({340, 300, 310});
+    check({400, 300, 350});
   }
   with_threads budget(8);
 #pragma omp parallel num_threads(2)
@@ -32,6 +32,17 @@ TYPED_TEST(gemm3m, gives_the_plain_product) {
 
   const product_case<T> without_alpha('N', 'C', {340, 300, 310}, T(0), T(2));  // A and B are NaN
   EXPECT_TRUE(without_alpha.correct(without_alpha.result(orvo_blas_gemm3m<T>)));
+}
+
+// Where three products pay, a team takes them too, and so rounds differently from the plain product.
+TYPED_TEST(gemm3m, a_team_saves_the_fourth_product) {
+  using T = TypeParam;
+  const product_case<T> p('N', 'N', {700, 600, 400}, T(1), T(0));
+  for (const int threads : {1, 8}) {
+    const with_threads budget(threads);
+    const bool differs = p.result(orvo_blas_gemm3m<T>).data != p.result(orvo_blas_gemm<T>).data;
+    EXPECT_EQ(differs, orvo_blas_three_products_pay<T>(p.m, p.n, p.k)) << threads;
+  }
 }
 
 TYPED_TEST(gemm3m, in_blocks_where_threads_may_pack) {
