@@ -10,7 +10,7 @@ namespace orvo::solver {
 /// What a store works from. The solver owns it and outlives the store; values and scales change between factorizations.
 template <class T, class I>
 struct problem {
-  /// The caller's, with `threads` at least 1. `last_rows` and `directory` may be read only while the store is made.
+  /// The caller's, with `threads` at least 1. `last_rows` ends with the analysis.
   orvo_solver_options options;
   checked_matrix<T, I> matrix;
   scaling<T> scales;

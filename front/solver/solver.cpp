@@ -1,6 +1,9 @@
 // The phases of the solver for one value and index type: one analysis, one store for the factor, and refinement.
 #include "front/solver/solver.hpp"
 
+#include <string>
+#include <utility>
+
 #include "core/direct_solver/ordering/ordering.hpp"
 #include "core/direct_solver/panel_map.hpp"
 #include "core/serv/heap.hpp"
@@ -41,17 +44,13 @@ class typed_solver final : public orvo_solver {
   using R = real_of<T>;
 
   typed_solver(const orvo_solver_matrix& a, const orvo_solver_options& options)
-      : problem_{options, checked_matrix<T, I>(a, options.merge_percent), {}, {}} {
-    const analysis_parameters<I> parameters = parameters_for(problem_.matrix, options);
-    const scoped_budget budget(parameters.threads);
-    problem_.plan = analyse(problem_.matrix, parameters, problem_.scales);
-    store_ = make_store(problem_);
-    // These two point into the caller's memory, which may end with this call.
+      : directory_(options.directory ? options.directory : ""),
+        problem_{options, checked_matrix<T, I>(a, options.merge_percent), {}, {}} {
+    // The caller's directory and last rows may end with this call.
+    if (options.directory) problem_.options.directory = directory_.c_str();
+    analysis<I> plan = analyse_rows(false);
     problem_.options.last_rows = nullptr;
-    problem_.options.directory = nullptr;
-    statistics_.factor_entries = problem_.plan.l_size + problem_.plan.u_size;
-    statistics_.panels = problem_.plan.num_supernodes;
-    statistics_.factor_flops = problem_.plan.factor_flops;
+    exchange_plan(plan);
     statistics_.failed_row = -1;
     statistics_.backward_error = -1;
     // What the ordering's threads have released would otherwise add to the peak beside a large factor.
@@ -127,16 +126,38 @@ class typed_solver final : public orvo_solver {
     record({});
     if (rows() > 0) {
       problem_.matrix.set_values(static_cast<const T*>(values));
-      const R largest = follow_values(problem_.matrix, problem_.scales);
-      progress_listener listener{problem_.options};
-      const scoped_progress_hook hook({progress_listener::hear, &listener});
-      const factor_outcome outcome = run(relative_threshold<R>(problem_.options) * largest);
-      require(!listener.stopped, ORVO_SOLVER_STOPPED);
-      record(outcome);
-      require(outcome.status <= 0, ORVO_SOLVER_NOT_POSITIVE_DEFINITE);
-      require(outcome.status == 0, ORVO_SOLVER_SINGULAR);
+      factor_present_values(run);
     }
     factored_ = true;
+    rows_may_move_ = problem_.matrix.kind == ORVO_SOLVER_GENERAL && problem_.scales.wanted;
+  }
+
+  template <class Run>
+  void factor_present_values(Run&& run) {
+    const R largest = follow_values(problem_.matrix, problem_.scales);
+    progress_listener listener{problem_.options};
+    const scoped_progress_hook hook({progress_listener::hear, &listener});
+    const factor_outcome outcome = run(relative_threshold<R>(problem_.options) * largest);
+    require(!listener.stopped, ORVO_SOLVER_STOPPED);
+    record(outcome);
+    require(outcome.status <= 0, ORVO_SOLVER_NOT_POSITIVE_DEFINITE);
+    require(outcome.status == 0, ORVO_SOLVER_SINGULAR);
+  }
+
+  analysis<I> analyse_rows(bool move_all) {
+    analysis_parameters<I> parameters = parameters_for(problem_.matrix, problem_.options);
+    parameters.move_all_rows = move_all;
+    const scoped_budget budget(parameters.threads);
+    return analyse(problem_.matrix, parameters, problem_.scales);
+  }
+
+  void exchange_plan(analysis<I>& other) {
+    store_ = make_store(problem_);  // takes no memory yet, and that of the old factor is released
+    factored_ = false;
+    std::swap(problem_.plan, other);
+    statistics_.factor_entries = problem_.plan.l_size + problem_.plan.u_size;
+    statistics_.panels = problem_.plan.num_supernodes;
+    statistics_.factor_flops = problem_.plan.factor_flops;
   }
 
   void record(const factor_outcome& outcome) {
@@ -175,17 +196,32 @@ class typed_solver final : public orvo_solver {
     if (options.changed_values)
       changed.emplace(problem_.matrix).set_values(static_cast<const T*>(options.changed_values));
 
-    verdict result;
-    sides.keep_b([&] {
-      substitute(sides.b, sides.x);
-      if (!is_checked(options)) return;
+    const auto refine_x = [&] {
       const linear_system<T> system =
           system_of(changed ? *changed : problem_.matrix, changed ? changed_moduli : moduli_, options.operation,
                     problem_.options.threads,
                     [&](int64_t count, const T* from, T* to) { store_->solve(count, from, to, options); });
       refinement_rules rules = rules_for<T>(problem_.matrix.kind, options, statistics_.perturbed_pivots > 0);
       rules.print = problem_.options.print_progress != 0;
-      result = refine(system, nrhs, sides.b, sides.x, rules);
+      return refine(system, nrhs, sides.b, sides.x, rules);
+    };
+
+    verdict result;
+    sides.keep_b([&] {
+      substitute(sides.b, sides.x);
+      if (!is_checked(options)) return;
+      result = refine_x();
+      if (result.accurate || changed || !std::exchange(rows_may_move_, false) || !rows_would_move()) return;
+      with_rows_moved([&] {
+        const array<T> before(sides.x, sides.x + nrhs * rows());
+        store_->solve(nrhs, sides.b, sides.x, options);
+        const verdict moved = refine_x();
+        if (moved.accurate || moved.backward_error < result.backward_error)
+          result = moved;
+        else
+          std::ranges::copy(before, sides.x);
+        return result.accurate;
+      });
     });
     if (!is_checked(options)) return;
     statistics_.iterations = result.iterations;
@@ -193,10 +229,36 @@ class typed_solver final : public orvo_solver {
     require(result.accurate, ORVO_SOLVER_INACCURATE);
   }
 
+  /// Whether the matching of the present values has a row at another place than the factor
+  bool rows_would_move() const {
+    const compressed_rows<I>& rows = problem_.matrix.rows;
+    for (I i = 0; i < rows.size(); ++i)
+      for (int64_t p = rows.row(i).first; p < rows.row(i).last; ++p)
+        if (problem_.scales.matched[p] && problem_.plan.perm_q[rows.index[p] - 1] != i + 1) return true;
+    return false;
+  }
+
+  /// Analyses and factors the present values with every row at the place that the matching gives it. Most matrices have
+  /// better pivots where their rows stay, but not all. Unless solve() succeeds, the rows go back.
+  template <class Solve>
+  void with_rows_moved(Solve&& solve) {
+    const scoped_budget budget(problem_.options.threads);
+    analysis<I> other = analyse_rows(true);
+    const auto factor_with_other = [&] {
+      exchange_plan(other);
+      factor_present_values([&](R threshold) { return store_->factor(threshold); });
+      factored_ = true;
+    };
+    factor_with_other();
+    if (!solve()) factor_with_other();
+  }
+
+  const std::string directory_;
   problem<T, I> problem_;
   std::unique_ptr<factor_store<T, I>> store_;
   bool factored_ = false;
-  array<R> moduli_;  // of the factored values, made by the first refinement
+  bool rows_may_move_ = false;  // once for each factorization
+  array<R> moduli_;             // of the factored values, made by the first refinement
   orvo_solver_statistics statistics_ = {};
 };
 

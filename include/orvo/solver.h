@@ -24,8 +24,9 @@ typedef enum {
    * small_pivot forbids to raise it. */
   ORVO_SOLVER_SINGULAR,
   /* x holds the best that was reached. The matrix may well be singular to working precision, above all if there are
-   * perturbed_pivots. If a general one should not be, give its rows in the order of the unknowns, each equation at the
-   * place of the unknown that it is about. */
+   * perturbed_pivots. If it should not be: analyse anew after wholly new values; solve a SYMMETRIC_PATTERN, whose rows
+   * stay, as GENERAL; and give the rows of a general matrix in the order of the unknowns, each equation at the place of
+   * the unknown that it is about. */
   ORVO_SOLVER_INACCURATE,
   ORVO_SOLVER_STOPPED,          /* by the progress function */
   ORVO_SOLVER_DISK_ERROR,       /* from factoring on, also for a bad directory; see system_error */
@@ -152,7 +153,8 @@ ORVO_API orvo_solver_status orvo_solver_get_schur(const orvo_solver* solver, voi
 /* With keep_diagonals: the diagonal of A and the pivots, both in the order of elimination */
 ORVO_API orvo_solver_status orvo_solver_get_diagonals(const orvo_solver* solver, void* of_matrix, void* pivots);
 /* The n (block) rows, from 0, in the order of elimination; of a general matrix that was matched, the columns. It
- * depends on the matrix and on the solver's `threads`, as each thread gets a part of the elimination tree. */
+ * depends on the matrix and on the solver's `threads`, as each thread gets a part of the elimination tree. A solve that
+ * would end as INACCURATE may find a new order for a general matrix, and factor it again. */
 ORVO_API orvo_solver_status orvo_solver_get_order(const orvo_solver* solver, int64_t* order);
 ORVO_API orvo_solver_statistics orvo_solver_get_statistics(const orvo_solver* solver);
 /* Of BAD_MATRIX the text tells what was wrong in the calling thread's last call, until its next one. */

@@ -38,7 +38,7 @@ template <class I>
 void analyse_pattern(const matrix_pattern<I>& a, const analysis_parameters<I>& parameters,
                      const matched_columns<I>& matched, bool scaled, analysis<I>& plan) {
   {
-    node_graph<I> graph = graph_of(a, matched, parameters.threads);
+    node_graph<I> graph = graph_of(a, matched, parameters);
     if (plan.unsymmetric && a.block_size == 1 && !a.merged) {
       plan.perm_q.resize(a.n);
       std::iota(plan.perm_q.begin(), plan.perm_q.end(), 1);

@@ -43,6 +43,7 @@ struct analysis_parameters {
   int64_t domains = 0;  // leaves of the tree table, a power of two; 0: the largest one within `threads`
   panel_limits panels;
   bool matching = true;                 // allowed, where the kind, the storage and the last rows allow it too
+  bool move_all_rows = false;           // of a general matrix, each to the column that it is matched to
   bool scale_symmetric_pattern = true;  // false where the factorization can't scale that kind
   std::span<const int64_t> last_rows;   // (block) rows from 0; BAD_ARGUMENT if out of range or repeated
   bool dense_last_rows = false;         // they are a Schur block

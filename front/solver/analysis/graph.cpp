@@ -73,14 +73,17 @@ array<I> lengths_between(const array<I>& starts) {
 }  // namespace
 
 template <class I>
-node_graph<I> graph_of(const matrix_pattern<I>& a, matched_columns<I> matched, int64_t threads) {
+node_graph<I> graph_of(const matrix_pattern<I>& a, matched_columns<I> matched,
+                       const analysis_parameters<I>& parameters) {
+  const int64_t threads = parameters.threads;
   const compressed_rows<I>& pattern = a.merged ? a.merged->rows : a.rows;
   const int64_t n = pattern.size();
   const auto same = [](I i) { return i; };
   const bool all_on_diagonal = std::ranges::is_sorted(matched.row);
 
   node_graph<I> graph;
-  if (a.kind == ORVO_SOLVER_GENERAL && !all_on_diagonal) graph.row_at = place_rows(pattern, matched);
+  if (a.kind == ORVO_SOLVER_GENERAL && !all_on_diagonal)
+    graph.row_at = place_rows(pattern, parameters.move_all_rows, matched);
   if (std::ranges::is_sorted(graph.row_at)) graph.row_at.clear();
   if (a.one_triangle()) {
     graph.edges = without_diagonal(pattern, true, threads);
@@ -108,8 +111,8 @@ compressed_rows<I> subgraph(const compressed_rows<I>& edges, const array<I>& ren
   return mapped_graph(edges, true, count, node, node, threads);
 }
 
-#define INSTANTIATE(copy, I)                                                              \
-  template node_graph<I> graph_of(const matrix_pattern<I>&, matched_columns<I>, int64_t); \
+#define INSTANTIATE(copy, I)                                                                                    \
+  template node_graph<I> graph_of(const matrix_pattern<I>&, matched_columns<I>, const analysis_parameters<I>&); \
   template compressed_rows<I> subgraph(const compressed_rows<I>&, const array<I>&, int64_t, int64_t);
 ORVO_PDS_FOR_EACH_INDEX(INSTANTIATE)
 

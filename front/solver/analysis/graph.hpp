@@ -2,7 +2,7 @@
 // panel.
 #pragma once
 
-#include "front/solver/analysis/scaling.hpp"
+#include "front/solver/analysis/analysis.hpp"
 
 namespace orvo::solver {
 
@@ -22,7 +22,8 @@ struct node_graph {
 
 /// `matched` may be empty.
 template <class I>
-node_graph<I> graph_of(const matrix_pattern<I>& a, matched_columns<I> matched, int64_t threads);
+node_graph<I> graph_of(const matrix_pattern<I>& a, matched_columns<I> matched,
+                       const analysis_parameters<I>& parameters);
 
 /// The graph of the `count` nodes that get a new number, from 0; -1 leaves a node out.
 template <class I>

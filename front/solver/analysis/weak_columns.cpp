@@ -79,10 +79,10 @@ one_sided_entries find_one_sided(const compressed_rows<I>& pattern) {
 }  // namespace
 
 template <class I>
-array<I> place_rows(const compressed_rows<I>& pattern, matched_columns<I>& matched) {
+array<I> place_rows(const compressed_rows<I>& pattern, bool all_move, matched_columns<I>& matched) {
   const I n = static_cast<I>(pattern.size());
   const one_sided_entries one_sided = find_one_sided(pattern);
-  const bool all_move = 2 * one_sided.count > pattern.entries() - n;
+  all_move = all_move || 2 * one_sided.count > pattern.entries() - n;
   // The pivot that a column gets from its partner is sure only if both sides of the matrix are alike there. Where they
   // differ, rows also move for a diagonal entry that is only small: the growth of such pivots multiplies.
   constexpr double alike = 0.5, small = 0.01;
@@ -144,8 +144,8 @@ void provide_pivots(const matched_columns<I>& matched, bool symmetric, int64_t t
   graph.members = std::move(members);
 }
 
-#define INSTANTIATE(I)                                                          \
-  template array<I> place_rows(const compressed_rows<I>&, matched_columns<I>&); \
+#define INSTANTIATE(I)                                                                \
+  template array<I> place_rows(const compressed_rows<I>&, bool, matched_columns<I>&); \
   template void provide_pivots(const matched_columns<I>&, bool, int64_t, node_graph<I>&);
 INSTANTIATE(int32_t)
 INSTANTIATE(int64_t)

@@ -11,9 +11,9 @@ namespace orvo::solver {
 
 /// The row of a general matrix that goes to the place of each column, from 0. Where rows can stay they had better: on a
 /// grid, moved rows may turn the elimination into a recurrence that grows exponentially. Those that move do so along
-/// whole cycles of the matching, and `matched` then has them on the diagonal.
+/// whole cycles of the matching, and `matched` then has them on the diagonal. `all_move` leaves no choice.
 template <class I>
-array<I> place_rows(const compressed_rows<I>& pattern, matched_columns<I>& matched);
+array<I> place_rows(const compressed_rows<I>& pattern, bool all_move, matched_columns<I>& matched);
 
 /// Gives each weak column a leader, or a node in common with its neighbours on the matching's cycle. The nodes of
 /// `graph` are the columns before.
