@@ -64,7 +64,8 @@ class alignas(64) line_share {
     return {own_.origin, taken_, own_.step};
   }
 
-  /// Up to half of the work that is left, for another thread
+  /// About half of the work that is left, for another thread. Cuts between units: a kernel may round differently in a
+  /// unit that isn't whole.
   line_task give(const line_plan& plan) {
     const std::lock_guard guard(lock_);
     const int64_t left = count_left(plan), half = left / 2;
@@ -73,7 +74,8 @@ class alignas(64) line_share {
     range& lines = own_.lines;
     line_task given = own_;
     if (waiting() * steps_of_waiting >= done() * steps_of_done) {
-      lines.last -= std::min(waiting(), round_up(half / steps_of_waiting, plan.unit));
+      const int64_t kept = (waiting() - half / steps_of_waiting) / plan.unit * plan.unit;
+      lines.last = taken_.last + kept;
       given.lines.first = lines.last;
     } else {
       lines.first += std::min(done(), round_up(half / steps_of_done, plan.unit));

@@ -17,7 +17,9 @@ class shared_lines : public ::testing::Test {
   static range first_lines(int64_t t) { return {t * length, (t + 1) * length}; }
   /// What a line has behind it is the step that it needs next.
   void go_through(const line_task& task) {
-    EXPECT_TRUE(first_lines(task.origin).holds(task.lines));
+    const range share = first_lines(task.origin);
+    EXPECT_TRUE(share.holds(task.lines));
+    EXPECT_EQ((task.lines.first - share.first) % plan.unit, 0) << "cuts through a unit";
     for (int64_t i = task.lines.first; i < task.lines.last; ++i) EXPECT_EQ(steps_done[i]++, task.step);
   }
   void expect_all_done() const { EXPECT_EQ(steps_done, std::vector<int64_t>(team * length, plan.steps)); }
