@@ -173,6 +173,19 @@ void measure_dense(const measurement& measure, int64_t n) {
   on_copy("geqrf", a, [&] { call::geqrf(&n, &n, &x[0], &n, &tau[0], &work[0], &lwork, &info); });
 }
 
+/// Products with many more rows in the operands than in the result
+void measure_gram(const measurement& measure, int64_t n, int64_t k) {
+  const double one = 1, zero = 0;
+  const std::vector<double> a = random_array<double>(k * n);
+  std::vector<double> c(n * n);
+  const std::string size = std::to_string(n) + " of " + std::to_string(k);
+  measure(
+      "dsyrk " + size, [] {}, [&] { orvo_blas_dsyrk("L", "T", &n, &k, &one, &a[0], &k, &zero, &c[0], &n); });
+  measure(
+      "dgemm " + size, [] {},
+      [&] { orvo_blas_dgemm("T", "N", &n, &n, &k, &one, &a[0], &k, &a[0], &k, &zero, &c[0], &n); });
+}
+
 /// Of zeros, which take as long as any data and don't overflow
 void measure_transform(const measurement& measure, int64_t side) {
   orvo_fft_problem problem = {};
@@ -211,5 +224,6 @@ int main(int argc, char** argv) {
     measure_dense<std::complex<float>>(measure, n);
     measure_dense<std::complex<double>>(measure, n);
   }
+  measure_gram(measure, 700, 20000);
   for (const int64_t side : {512, 1024, 2048}) measure_transform(measure, side);
 }

@@ -2,6 +2,8 @@
 #pragma once
 
 #include "blas/level3/region.hpp"
+#include "core/blas/gemm/gemm_blocked.hpp"
+#include "core/blas/gemm/gemmger.hpp"
 #include "services/split.hpp"
 
 /// Whether each thread of a team had better take a layer of the depth than a part of C: for products with many more
@@ -35,6 +37,50 @@ struct layered_product {
     if (layer > 0) params.beta = T(0);
     const auto c = target(rows, columns, layer);
     call.kernels.kernel(params, a, b, &c, nullptr, &call.kernels);
+  }
+  /// The whole product, or one triangle of C, on a team with one thread for each layer. A thread that is done takes
+  /// over some rows of a slower one's layer (services/shared_lines.hpp). False, and nothing done, for small products
+  /// and those that the core's packed kernel leaves to others.
+  bool multiply_together(orvo::gemm_part part) const {
+    const auto& [params, a, b, c, info, kernels, shares] = call;
+    const auto depth_of = [&](int64_t layer) { return orvo::split_remainder_first(a.cols, layers, layer); };
+    const int64_t deepest = depth_of(0).size();
+    // In multiply-adds of real numbers on each thread: below, all are done before anyone could help.
+    constexpr double worth_sharing = 2e6;
+    const double work = (orvo::is_complex<T> ? 4.0 : 1.0) * c.rows * c.cols * deepest;
+    if (work * (part == orvo::gemm_part::all ? 1 : 0.5) < worth_sharing) return false;
+    const auto product = orvo::choose_gemm_in_blocks(part, a.trans(), b.trans(), c.rows, c.cols, deepest, params.alpha,
+                                                     a.base, a.ld, b.base, b.ld, params.beta);
+    if (!product) return false;
+
+    // As in the sequential product, a block of B stays packed while the rows go by.
+    const orvo::gemm_blocks& sizes = product->sizes;
+    const int64_t depth_steps = orvo::ceil_div(deepest, sizes.depth);
+    const int64_t column_blocks = orvo::ceil_div(c.cols, sizes.columns);
+    const orvo::line_plan plan{depth_steps * column_blocks, product->kernel.rows, sizes.rows};
+    orvo::packed_blocks<T> packed(*product);
+    const auto all_rows = [&](int64_t) { return orvo::range{0, c.rows}; };
+    orvo::work_off(shares.first(layers), info.thread_id, plan, all_rows, [&](const orvo::line_task& task) {
+      const orvo::range i = task.lines, j = orvo::nth_block(c.cols, sizes.columns, task.step / depth_steps);
+      const orvo::range layer = depth_of(task.origin);
+      const orvo::range l = orvo::nth_block(layer.size(), sizes.depth, task.step % depth_steps);
+      const bool beyond_diagonal = part == orvo::gemm_part::lower   ? i.last <= j.first
+                                   : part == orvo::gemm_part::upper ? j.last <= i.first
+                                                                    : false;
+      if (beyond_diagonal || l.empty()) return;
+      const bool scaled = task.origin == 0 && params.beta != T(0);
+      if (scaled && l.first == 0)
+        for (int64_t column = j.first; column < j.last; ++column) {
+          const orvo::range rows = orvo::overlap(i, orvo::rows_in(part, c.rows, column));
+          orvo_blas_gemm_mscale(rows.size(), 1, params.beta, c.at(rows.first, column), c.ld);
+        }
+      const auto block = target(i, j, task.origin);
+      // C(i, j) += alpha A(i, l) B(l, j)
+      packed.multiply(
+          i, j, l.moved_by(layer.first),
+          {.c = block.base, .ld = block.ld, .add = scaled || l.first > 0, .part = part, .diagonal = i.first - j.first});
+    });
+    return true;
   }
   /// Where that block is computed
   orvo_blas_matrix_desc<T> target(orvo::range rows, orvo::range columns, int64_t layer) const {

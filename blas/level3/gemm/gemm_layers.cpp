@@ -33,7 +33,8 @@ void omp_parallel_ksplit(level3_call<T>& own) {
     orvo::warn_no_memory<T>("GEMM");
     return own.run_kernel();
   }
-  product.multiply(rows, columns, depth, layer);
+  const bool whole_layers = blocks == 1 && own.params.op == blas_op::gemm;
+  if (!whole_layers || !product.multiply_together(orvo::gemm_part::all)) product.multiply(rows, columns, depth, layer);
   team.barrier();
   product.add(rows, columns, layer);
   team.barrier();

@@ -41,6 +41,12 @@ void update_block(const level3_call<T>& own, range rows, range columns,
   own.kernels.triangle_product(own.params, a, b, c, rows.first - columns.first, packed, &own.kernels);
 }
 
+/// In Hermitian updates the imaginary parts on the diagonal count as zero before, and are zero afterwards.
+template <class T>
+void make_real(T& x) {
+  x = std::real(x);
+}
+
 /// When the shared work memory is missing: warns once, and the team works off tiles, which need none.
 template <class T>
 void go_on_without_memory(const level3_call<T>& own) {
@@ -118,16 +124,23 @@ void rank_k_split_k(const level3_call<T>& own) {
   const int64_t n = own.c.rows;
   layered_product<T> product{own, team.size, n};
   void*& memory = own.group_panels().memory;
-  if (team.member == 0) memory = orvo_serv_allocate(product.partial_size() * sizeof(T), 128);
+  if (team.member == 0) {
+    memory = orvo_serv_allocate(product.partial_size() * sizeof(T), 128);
+    for (int64_t j = 0; j < n && own.params.op == blas_op::herk; ++j) make_real(*own.c.at(j, j));
+  }
   team.barrier();
   product.partial = static_cast<T*>(memory);
   if (!product.partial) return go_on_without_memory(own);
 
-  product.multiply({0, n}, {0, n}, orvo::split_remainder_first(own.a.cols, team.size, team.member), team.member);
+  const auto part = is_upper(own) ? orvo::gemm_part::upper : orvo::gemm_part::lower;
+  if (rank_k_has_two_products(own.params.op) || !product.multiply_together(part))
+    product.multiply({0, n}, {0, n}, orvo::split_remainder_first(own.a.cols, team.size, team.member), team.member);
   team.barrier();
   const range columns = orvo::split_triangle(is_upper(own), n, team.size, team.member);
-  for (int64_t j = columns.first; j < columns.last; ++j)
-    product.add_column(is_upper(own) ? range{0, j + 1} : range{j, n}, j);
+  for (int64_t j = columns.first; j < columns.last; ++j) {
+    product.add_column(orvo::rows_in(part, n, j), j);
+    if (own.params.op == blas_op::herk) make_real(*own.c.at(j, j));
+  }
   team.barrier();
   if (team.member == 0) orvo_serv_deallocate(memory);
 }

@@ -31,12 +31,6 @@ static double least_work(const gemm_kernel<T>& kernel, gemm_part part) {
 template <class T>
 inline constexpr double least_of_any = pick<T>(3e4, 3e4, 3e4, 4e3);
 
-/// The rows of column j that belong to the part
-static range rows_in(gemm_part part, int64_t m, int64_t j) {
-  if (part == gemm_part::lower) return {std::min(j, m), m};
-  return {0, part == gemm_part::upper ? std::min(j + 1, m) : m};
-}
-
 /// Packs a block of an operand that has one triangle stored. What lies in the other one is read from its mirror image:
 ///
 ///   depth      0 ...   e.first ... e.last     ...

@@ -8,6 +8,12 @@
 
 namespace orvo {
 
+/// The rows of column j that belong to this part of a matrix with m rows
+constexpr range rows_in(gemm_part part, int64_t m, int64_t j) {
+  if (part == gemm_part::lower) return {std::min(j, m), m};
+  return {0, part == gemm_part::upper ? std::min(j + 1, m) : m};
+}
+
 /// op(X) as it lies in memory, or packed before: then it is a panel for each block of the depth, and each panel has all
 /// strips of the operand. Of a symmetric or Hermitian X only one triangle may be stored.
 template <class T>

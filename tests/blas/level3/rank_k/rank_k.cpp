@@ -112,8 +112,9 @@ TYPED_TEST(rank_k, every_mode) {
   this->check(130, 70);   // tiles of the triangle
   this->check(40, 1500);  // divided depth
   this->lose_memory = false;
-  this->check(3, 8000);   // the same for a triangle with fewer tiles than threads
-  this->check(300, 700);  // large tiles
+  this->check(3, 8000);    // the same for a triangle with fewer tiles than threads
+  this->check(130, 1500);  // the same with work enough to help each other
+  this->check(300, 700);   // large tiles
   this->lose_memory = true;
   this->core_->cpu_code = 6;
   this->blas_->packed_modes = true;
@@ -139,6 +140,36 @@ TYPED_TEST(rank_k, long_sides) {
     this->check(x, length);
     this->check(length / 200, x);
   });
+}
+
+/// Layers of the depth whose rows pass from thread to thread: nobody must see it in the result.
+TYPED_TEST(rank_k, layers_worked_off_in_common) {
+  using T = TypeParam;
+  with_threads team(12);  // more than there are cores, so that some are late
+  const int64_t n = 203, k = 4001;
+  const auto a = matrix<T>::random(k, n, 1, 1);
+  const auto before = matrix<T>::random(n, n, 1, 2);
+  for (const char uplo : {'U', 'L'}) {
+    auto first = before;
+    for (int call = 0; call < 12; ++call) {
+      auto c = before;
+      orvo_blas_syrk<T>(uplo, 'T', n, k, T(1) / T(3), a.ptr(), a.ld, T(0.7), c.ptr(), c.ld);
+      if (call == 0) first = c;
+      for (int64_t j = 0; j < n; ++j) ASSERT_EQ(memcmp(&c(0, j), &first(0, j), n * sizeof(T)), 0) << uplo << j;
+    }
+  }
+}
+
+/// More columns than a packed block holds
+TYPED_TEST(rank_k, wide_layers) {
+  using T = TypeParam;
+  with_threads team(2);
+  const int64_t n = 1700, k = 1750;
+  const auto a = matrix<T>::random(k, n, 0, 1);
+  for (const char uplo : {'U', 'L'})
+    this->compare("syrk", matrix<T>::random(n, n, 1, 2), uplo, 4 * k, false, [&](matrix<T>& r, bool threaded) {
+      (threaded ? orvo_blas_syrk<T> : orvo_blas_xsyrk<T>)(uplo, 'T', n, k, T(2), a.ptr(), a.ld, T(1), r.ptr(), r.ld);
+    });
 }
 
 TYPED_TEST(rank_k, without_a_product) {
