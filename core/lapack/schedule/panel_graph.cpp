@@ -5,6 +5,10 @@
 
 namespace orvo {
 
+/// Whoever has factored a panel has it in the cache, and gets the next one, too. After so many another worker takes
+/// over: a slow one would hold up the chain, and everybody with it, to the end.
+constexpr int64_t factored_in_a_row = 4;
+
 panel_graph::panel_graph(int64_t panels, int64_t sources, int64_t workers, int64_t widest_run, int64_t look_ahead,
                          const source_groups& groups)
     : panels_(panels),
@@ -24,7 +28,7 @@ panel_graph::panel_graph(int64_t panels, int64_t sources, int64_t workers, int64
 panel_task panel_graph::commit_assign(const panel_task& done) {
   orvo_serv_lock(&lock_);
   if (done.is_work()) commit(done);
-  const panel_task task = choose();
+  const panel_task task = choose(done.kind == task_kind::factor && factored_ % factored_in_a_row == 0);
   for (int64_t p = task.targets.first; p < task.targets.last; ++p) panels_[p].handed = task.sources.last;
   orvo_serv_unlock(&lock_);
   // Only now, so that those who wait don't find the lock taken.
@@ -66,12 +70,13 @@ void panel_graph::commit(const panel_task& task) {
   finished_sources_.store(finished, std::memory_order_release);
 }
 
-panel_task panel_graph::choose() {
+panel_task panel_graph::choose(bool others_first) {
   if (stopped()) return {task_kind::finished};
-  panel_task task = urgent_task();
-  if (!task.is_work()) task = packing_task();
+  const panel_task urgent = urgent_task();
+  if (urgent.is_work() && !others_first) return urgent;
+  panel_task task = packing_task();
   if (!task.is_work()) task = oldest_task();
-  return task;
+  return urgent.is_work() && !task.is_work() ? urgent : task;
 }
 
 /// What a panel can be handed now: one source, a whole group, or nothing
@@ -87,7 +92,7 @@ range panel_graph::ready_sources(int64_t target) const {
 
 /// An update of one of the panels to be factored next
 panel_task panel_graph::urgent_task() const {
-  for (int64_t p = factored_; p < sources_ && p - factored_ < look_ahead_; ++p) {
+  for (int64_t p = factored_; p < end_of_urgent(); ++p) {
     const range ready = ready_sources(p);
     if (!ready.empty()) return {ready.last == p ? task_kind::factor : task_kind::update, ready, {p, p + 1}};
   }
@@ -103,7 +108,7 @@ panel_task panel_graph::packing_task() {
   return {task_kind::pack, {source, source + 1}};
 }
 
-/// The leftmost run among the free panels with the fewest sources applied
+/// The leftmost run among the other free panels with the fewest sources applied
 panel_task panel_graph::oldest_task() {
   for (int64_t source = oldest_source_; source < std::min(factored_, sources_); ++source) {
     int64_t& first_waiting = panels_[source].first_waiting;
@@ -114,7 +119,7 @@ panel_task panel_graph::oldest_task() {
     }
 
     const auto is_ready = [&](int64_t p) { return panels_[p].applied == source && !ready_sources(p).empty(); };
-    int64_t first = first_waiting;
+    int64_t first = std::max(first_waiting, end_of_urgent());
     while (first < count_ && !is_ready(first)) ++first;
     if (first == count_) continue;
 

@@ -86,7 +86,8 @@ class ORVO_CORE_API panel_graph {
   };
 
   void commit(const panel_task& task);
-  panel_task choose();
+  panel_task choose(bool others_first);
+  int64_t end_of_urgent() const { return std::min(factored_ + look_ahead_, sources_); }
   panel_task urgent_task() const;
   panel_task packing_task();
   panel_task oldest_task();

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 #include <thread>
 #include <vector>
@@ -39,8 +40,9 @@ void simulate(const shape& s, unsigned seed) {
     }
     if (task.kind == task_kind::factor) ++factored;
     if (task.kind == task_kind::pack) packed[task.sources.first] = true;
-    const bool next_is_ready =
-        factored < s.sources && !busy[factored] && !takes_whole(factored, s.groups.of(applied[factored]));
+    // Who has just factored a panel may leave the next one to others.
+    const bool next_is_ready = task.kind != task_kind::factor && factored < s.sources && !busy[factored] &&
+                               !takes_whole(factored, s.groups.of(applied[factored]));
 
     task = graph.commit_assign(task);
     if (task.kind == task_kind::finished) --working;
@@ -82,6 +84,21 @@ TEST(panel_graph, every_update_comes_once_and_in_order) {
                          {30, 20, 7, 2, {2, 17, 3}},
                          {9, 8, 1, 1, {0, 8, 4}}})
     for (unsigned seed = 0; seed < 20; ++seed) ASSERT_NO_FATAL_FAILURE(simulate(s, seed)) << s.panels << " " << seed;
+}
+
+TEST(panel_graph, a_slow_worker_gives_the_chain_away) {
+  constexpr int64_t sources = 59, workers = 4;
+  panel_graph graph(sources + 1, sources, workers, 1);
+  panel_task tasks[workers];
+  int64_t free_at[workers] = {}, by_slow_one = 0;
+  for (bool finished = false; !finished;) {
+    const int64_t next = std::min_element(free_at, free_at + workers) - free_at;  // at first the slow one, worker 0
+    tasks[next] = graph.commit_assign(tasks[next]);
+    free_at[next] += !tasks[next].is_work() ? 1 : next == 0 ? 100 : 10;
+    by_slow_one += next == 0 && tasks[next].kind == task_kind::factor;
+    finished = graph.finished_sources() == sources;
+  }
+  EXPECT_LT(by_slow_one, sources / 4);
 }
 
 TEST(panel_graph, a_stop_wakes_who_waits) {
