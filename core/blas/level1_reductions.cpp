@@ -4,6 +4,8 @@
 #include <functional>
 
 #include "core/blas/level1.hpp"
+#include "core/blas/openblas.hpp"
+#include "core/range.hpp"
 #include "core/registers.hpp"
 #include "core/vector_part.hpp"
 
@@ -232,6 +234,15 @@ int64_t extreme_index(int64_t n, const T* x, int64_t incx, Better better) {
 
 template <class T>
 T orvo_blas_xdot(int64_t n, const T* x, int64_t incx, const T* y, int64_t incy) {
+  if constexpr (!is_complex<T>)
+    if (incx == 1 && incy == 1) {  // OpenBLAS fills the widest registers
+      T sum = 0;
+      in_blocks({0, n}, block<T>, [&](range part) {
+        const int64_t count = part.size();
+        sum += blas_routines<T>::dot(&count, x + part.first, &incx, y + part.first, &incy);
+      });
+      return sum;
+    }
   return sum_all<products<real_of<T>, T>>(n, strided(n, x, incx), strided(n, y, incy));
 }
 

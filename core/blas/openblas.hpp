@@ -36,6 +36,8 @@ using triangular_routine = void(const char* side, const char* uplo, const char* 
                                 T* b, const int64_t* ldb);
 
 template <class T>
+using dot_routine = T(const int64_t* n, const T* x, const int64_t* incx, const T* y, const int64_t* incy);
+template <class T>
 using gemv_routine = void(const char* trans, const int64_t* m, const int64_t* n, const T* alpha, const T* a,
                           const int64_t* lda, const T* x, const int64_t* incx, const T* beta, T* y,
                           const int64_t* incy);
@@ -76,6 +78,7 @@ using packed_vector_routine = void(const char* uplo, const char* trans, const ch
   }
 #define DECLARE_REAL(p, T)        \
   extern "C" {                    \
+  orvo::dot_routine<T> p##dot_;   \
   orvo::symv_routine<T> p##symv_; \
   orvo::ger_routine<T> p##ger_;   \
   orvo::syr_routine<T> p##syr_;   \
@@ -113,6 +116,7 @@ ORVO_FOR_EACH_COMPLEX(DECLARE_COMPLEX)
   template <>                              \
   struct orvo::blas_routines<T> {          \
     NAME_COMMON(p)                         \
+    static constexpr auto dot = p##dot_;   \
     static constexpr auto symv = p##symv_; \
     static constexpr auto ger = p##ger_;   \
     static constexpr auto syr = p##syr_;   \
