@@ -11,7 +11,7 @@ namespace orvo::level2 {
 
 /// Bytes of the matrix that one thread passes in a microsecond, while they are in its cache
 struct speed_alone {
-  static constexpr double gemv = 88000, ger = 65000, symv = 88000, syr = 60000, syr2 = 32000, trmv = 60000;
+  static constexpr double gemv = 88000, ger = 75000, symv = 88000, syr = 65000, syr2 = 32000, trmv = 75000;
 };
 
 /// A part of a vector that one thread writes, its borders moved to the nearest cache lines: threads that write to one
