@@ -34,7 +34,7 @@ void orvo_pds_fct_czovuvod_local(rank_worker<T, I>& me, int64_t level, range sup
     return factor.holds(source) ? pds::source_rule::take : pds::source_rule::skip;
   };
 
-  pds::queue_reader queue(counter, supernodes);
+  pds::queue_reader queue(counter, supernodes, me.team);
   while (const int64_t position = queue.next()) {
     const int64_t s = order ? std::abs(order[position - 1]) : position;
     if (!me.state.status.failed()) {

@@ -67,17 +67,21 @@ class lanes : public kernel_team {
 };
 
 /// One worker's draws from a queue. A low panel takes less time than a draw that the workers fight over, and shares its
-/// cache lines with its neighbours; so after one, the next few positions are drawn at once. Every worker still goes
-/// through its positions in ascending order, which is all that keeps the waits finite.
+/// cache lines with its neighbours; so after one, the next few positions are drawn at once. The large panels stand at
+/// the end, often behind many low ones, so the draws get smaller towards it. Every worker still goes through its
+/// positions in ascending order, which is all that keeps the waits finite.
 class queue_reader {
  public:
-  queue_reader(panel_counter& counter, range positions) : counter_(counter), positions_(positions) {}
+  queue_reader(panel_counter& counter, range positions, int64_t workers)
+      : counter_(counter), positions_(positions), workers_(workers) {}
 
   /// The next position, or 0 at the end
   int64_t next() {
     if (drawn_.empty()) {
-      const int64_t first = positions_.first + orvo_pds_get_jpanel(counter_, count_);
-      drawn_ = overlap({first, first + count_}, positions_);
+      const int64_t left = positions_.size() - counter_.next.load(std::memory_order_relaxed);
+      const int64_t count = std::clamp<int64_t>(left / (4 * workers_), 1, count_);
+      const int64_t first = positions_.first + orvo_pds_get_jpanel(counter_, count);
+      drawn_ = overlap({first, first + count}, positions_);
     }
     return drawn_.empty() ? 0 : drawn_.first++;
   }
@@ -90,6 +94,7 @@ class queue_reader {
   static constexpr int64_t most_at_once = 32;
   panel_counter& counter_;
   range positions_;
+  int64_t workers_;
   range drawn_ = {0, 0};
   int64_t count_ = 1;
 };

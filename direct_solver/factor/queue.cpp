@@ -49,7 +49,7 @@ class queue_scheme {
   bool has_schur() const { return options_.schur_mode != schur_use::none && options_.schur.size > 0; }
 
   void take_panels(worker& me, pass which, int64_t first, panel_counter& counter) {
-    queue_reader queue(counter, {first, end_});
+    queue_reader queue(counter, {first, end_}, options_.threads);
     while (const int64_t position = queue.next()) {
       const int64_t s = options_.threads > 1 ? std::abs(options_.super_order[position - 1]) : position;
       const panel_view<T, I> panel = layout_(s);

@@ -85,7 +85,7 @@ class tree_scheme {
     const auto rule_for = [&](int64_t source) {
       return source >= task.panels.first ? source_rule::await : source_rule::take;
     };
-    queue_reader queue(task.queue, task.panels);
+    queue_reader queue(task.queue, task.panels, group_size / step.team().size);
     while (const int64_t s = step.team().agree([&] { return next_panel(queue, task.status, step); })) {
       const panel_view<T, I> panel = layout_(s);
       queue.met(panel.height);
