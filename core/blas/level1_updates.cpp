@@ -1,6 +1,10 @@
 // The kernels that write vectors. Each is one formula over the pairs (x_i, y_i).
+#include <cmath>
+
+#include "core/blas/gemm/kernel/kernel.hpp"
 #include "core/blas/level1.hpp"
 #include "core/registers.hpp"
+#include "core/serv/made_once.hpp"
 #include "core/vector_part.hpp"
 
 using namespace orvo;
@@ -38,6 +42,20 @@ void for_each_pair(int64_t n, X* x, int64_t incx, Y* y, int64_t incy, const Form
           [](const auto& from, auto* to) { from.store_one(to); });
 }
 
+#ifdef __FMA__
+/// y = alpha x + y in registers of 64 bytes. Each element is rounded once, as multiply_add has it.
+template <class R>
+[[gnu::target("avx512f,avx512vl,prefer-vector-width=512")]] void add_multiple(int64_t n, R alpha, const R* x, R* y) {
+#pragma GCC unroll 4
+  for (int64_t i = 0; i < n; ++i) y[i] = std::fma(alpha, x[i], y[i]);
+}
+
+bool has_wide_registers() {
+  const gemm_kernel<double>* const of_products = choose_gemm_kernel<double>();  // one rule for all kernels
+  return of_products && of_products->register_bytes == 64;
+}
+#endif
+
 /// y = alpha x; x may be y
 template <class T, class S>
 void multiply(int64_t n, S alpha, const T* x, int64_t incx, T* y, int64_t incy) {
@@ -55,6 +73,10 @@ void move_bits(const V& from, V& to) {
 template <class T>
 void orvo_blas_xaxpy(int64_t n, T alpha, const T* x, int64_t incx, T* y, int64_t incy) {
   if (alpha == T(0)) return;
+#ifdef __FMA__
+  if constexpr (!is_complex<T>)
+    if (incx == 1 && incy == 1 && made_once<has_wide_registers>()) return add_multiple(n, alpha, x, y);
+#endif
   for_each_pair(n, x, incx, y, incy, [=](const auto& a, auto& b) { b = multiply_add(alpha, a, b); });
 }
 
