@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <random>
+#include <set>
 #include <vector>
 
 namespace orvo::bench {
@@ -69,6 +70,25 @@ inline sparse random_tree(int32_t rows) {
   sparse a{rows};
   for (int32_t i = 0; i < rows; ++i, a.end_row())
     for (const int32_t j : neighbours[i]) a.add(j);
+  return a;
+}
+
+/// A random tree with further links, most of which end at a few hubs. It has no good cut, and nearly all of its factor
+/// is one dense end.
+inline sparse hubs(int32_t rows, int32_t links) {
+  std::vector<std::set<int32_t>> neighbours(rows);
+  std::minstd_rand random(1);
+  const auto below = [&](int32_t count) { return static_cast<int32_t>(random() % count); };
+  for (int32_t i = 0; i < rows + links; ++i) {
+    const int32_t from = i < rows ? i : below(rows), to = i < rows ? below(i + 1) : below(below(rows) + 1);
+    neighbours[from].insert(to);
+    neighbours[to].insert(from);
+  }
+  sparse a{rows};
+  for (int32_t i = 0; i < rows; ++i, a.end_row()) {
+    neighbours[i].insert(i);
+    for (const int32_t j : neighbours[i]) a.add(j);
+  }
   return a;
 }
 

@@ -3,6 +3,7 @@
 //   by vector   the solve driver, column after column; it takes real ones through the tree
 //   by block    gather, the threads share the columns, scatter
 //   by level    column after column: gather, groups of threads on the levels of the tree, scatter
+#include "core/direct_solver/panel_map.hpp"
 #include "front/solver/memory_store.hpp"
 #include "front/solver/options.hpp"
 #include "front/solver/solve_request.hpp"
@@ -37,8 +38,11 @@ class memory_solve {
     int64_t threads = request_.record.solve_threads;
     if (sweeps == ORVO_SOLVER_FASTEST) {
       const double entries = static_cast<double>(analysed_.l_size + analysed_.u_size);
-      // The tree gives each leaf a thread. If the factor is too small for so many, one thread solves a column faster.
-      if (deserved_threads(threads, entries, solved_entries_a_thread) < analysed_.dist_threads) {
+      // The tree gives each leaf a thread. If the factor is too small for so many, or the leaves are as good as empty,
+      // as in a graph that had no good cut, one thread solves a column faster.
+      constexpr double least_in_leaves = 0.05;
+      if (deserved_threads(threads, entries, solved_entries_a_thread) < analysed_.dist_threads ||
+          share_of_leaves() < least_in_leaves) {
         request_.plan.tree_usable = false;
         request_.record.solve_threads = 1;
       }
@@ -72,6 +76,14 @@ class memory_solve {
           phase(request.plan.phase),
           transpose_mode(request.record.transpose_mode) {}
   };
+
+  /// Of the factor's entries
+  double share_of_leaves() const {
+    const analysis<I>& f = analysed_;
+    const range separators = pds::load_pair(f.snode_range.data(), f.dist_threads);
+    const int64_t columns = f.super_first_col[separators.first - 1] - 1;
+    return static_cast<double>(f.l_col_start[columns] - 1) / static_cast<double>(f.l_col_start[f.n] - 1);
+  }
 
   T* work(int64_t count) {
     if (std::ssize(work_) < count) {

@@ -28,6 +28,24 @@ double reading_time(int64_t bytes, int passes, int threads) {
   return passes * best;
 }
 
+/// max|b - A x| / max|b|, where no kind is complex Hermitian
+template <class T>
+double error_of(const grid_matrix<T>& a, const std::vector<T>& b, const std::vector<T>& x) {
+  std::vector<T> r = b;
+  for (int64_t i = 0; i < a.n; ++i)
+    for (int32_t p = a.row_start[i]; p < a.row_start[i + 1]; ++p) {
+      const int32_t j = a.columns[p];
+      r[i] -= a.values[p] * x[j];
+      if (a.one_triangle() && i != j) r[j] -= a.values[p] * x[i];
+    }
+  const auto largest = [](const std::vector<T>& v) {
+    double size = 0;
+    for (const T value : v) size = std::max<double>(size, std::abs(value));
+    return size;
+  };
+  return largest(r) / largest(b);
+}
+
 template <class T, class Peer>
 void compare_solves(const std::string& what, const grid_matrix<T>& a, own_solver<T>& ours, int threads, Peer& peer,
                     const char* peers_name, int64_t nrhs) {
@@ -48,7 +66,7 @@ void compare_solves(const std::string& what, const grid_matrix<T>& a, own_solver
   b.resize(a.n);
   x.resize(a.n);
   printf("%-26s %2d threads %3ld columns %7.1f ms (reading %5.1f)  error %.0e   %-7s %7.1f ms   ratio %5.2f\n",
-         what.c_str(), threads, nrhs, 1e3 * c.ours, 1e3 * floor, a.backward_error(b, x), peers_name, 1e3 * c.theirs,
+         what.c_str(), threads, nrhs, 1e3 * c.ours, 1e3 * floor, error_of(a, b, x), peers_name, 1e3 * c.theirs,
          c.ratio);
   fflush(stdout);
 }
@@ -65,8 +83,7 @@ orvo_solver_options on(int threads) {
   return options;
 }
 
-void cholesky(const std::string& name, grid g, int all_threads) {
-  const grid_matrix<double> a(ORVO_SOLVER_POSITIVE_DEFINITE, g);
+void cholesky(const std::string& name, const grid_matrix<double>& a, int all_threads) {
   own_solver ours(a, on(all_threads)), alone(a, on(1));
   prepare(ours);
   prepare(alone);
@@ -102,8 +119,9 @@ int main(int argc, char** argv) {
   const int threads = orvo_serv_get_max_threads();
   print_peer_blas();
   if (only != "others") {
-    cholesky("50^3", {50, 50, 50}, threads);
-    cholesky("700^2", {700, 700}, threads);
+    cholesky("50^3", {ORVO_SOLVER_POSITIVE_DEFINITE, {50, 50, 50}}, threads);
+    cholesky("700^2", {ORVO_SOLVER_POSITIVE_DEFINITE, {700, 700}}, threads);
+    cholesky("hubs", definite(hubs(50'000, 20'000)), threads);
   }
   if (only != "cholesky") {
     other_kinds("40^3", {40, 40, 40}, threads);
