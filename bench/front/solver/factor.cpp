@@ -56,7 +56,7 @@ const struct {
        return matrix(ORVO_SOLVER_POSITIVE_DEFINITE, {40, 40, 40});
      },
      {}},
-    {"Cholesky hubs", [] { return definite(hubs(50'000, 20'000)); }, {"CHOLMOD"}},
+    {"Cholesky hubs", [] { return definite(hubs(10'000, 8'000)); }, {"CHOLMOD"}},
     {"LDL 40^3",
      [] {
        return matrix(ORVO_SOLVER_SYMMETRIC, {40, 40, 40});
