@@ -1,4 +1,5 @@
-// The tuning query, by which every LAPACK driver chooses its road, its block sizes and its teams.
+// The tuning query: it gives LAPACK drivers their block sizes, and most of the sizes at which they change their road or
+// their team.
 //
 // The answers stand in core/lapack/tuning/, one file a family and one small pure function a routine:
 //
