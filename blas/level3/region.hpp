@@ -117,15 +117,13 @@ void run_level3(int64_t threads, const level3_call<T>& call, Step&& step) {
   });
 }
 
-/// Threads don't run equally fast: a neighbour or the clock holds one up, and in the end all wait for it. So the shares
-/// of a plan may be worked off in pieces, the large ones first (orvo::split_shrinking): a thread begins with piece 0 of
-/// its own share and then takes whatever is left. Every thread of the region calls this once, with the same number of
-/// pieces; work(share, piece) runs once for each. Counts in region_shared::words.
+/// Threads don't run equally fast: a neighbour or the clock holds one up, and in the end all wait for it. So work may
+/// be cut into more pieces than there are threads, the large ones first: thread t begins with piece t and then takes
+/// whatever is left. Every thread of the region calls this once, with the same number of pieces; work(piece) runs once
+/// for each. Counts in region_shared::words.
 template <class Work>
 void take_pieces(const orvo_blas_thread_info& info, int64_t pieces, Work&& work) {
   std::atomic_ref<int64_t> taken(*static_cast<int64_t*>(info.shared_word));
-  const int64_t shares = info.num_threads;
-  const auto next = [&] { return shares + taken.fetch_add(1, std::memory_order_relaxed); };
-  for (int64_t p = info.thread_id < shares ? info.thread_id : next(); p < pieces * shares; p = next())
-    work(p % shares, p / shares);
+  const auto next = [&] { return info.num_threads + taken.fetch_add(1, std::memory_order_relaxed); };
+  for (int64_t p = info.thread_id < info.num_threads ? info.thread_id : next(); p < pieces; p = next()) work(p);
 }

@@ -9,10 +9,8 @@
 #include "blas/level3/layered_product.hpp"
 #include "blas/level3/offload/gemm_rule.hpp"
 #include "blas/level3/offload/offer.hpp"
-#include "blas/level3/other_cores/gemm_nocopy_plan.hpp"
 #include "blas/level3/speed.hpp"
 #include "blas/level3/split.hpp"
-#include "blas/level3/traits.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/refused.hpp"
 #include "core/serv/made_once.hpp"
@@ -26,63 +24,7 @@ namespace {
 template <class T>
 constexpr std::array routine_name{orvo::upper(orvo::scalar_traits<T>::letter), 'G', 'E', 'M', 'M', '\0'};
 
-/// Null: direct mode
-template <class T>
-gemm_compute_mode<T>* compute_mode_of(const orvo_blas_thread_info& info) {
-  if (info.split_kind == split_depth) return omp_parallel_ksplit;
-  switch (info.compute_mode) {
-    case mode_shared_a: return omp_parallel_acopy;
-    case mode_lookahead: return omp_parallel_acopy_lookahead;
-    case mode_shared_ab: return omp_parallel_abcopy;
-    default: return nullptr;
-  }
-}
-
-/// Narrows the operands to the thread's part of the plan, unless the compute mode divides the work itself.
-template <class T>
-void take_part(level3_call<T>& own, bool dynamic) {
-  switch (own.info.split_kind) {
-    case split_rows:
-      gemm_partition_1d(own.a, own.info, own.kernels.map);
-      gemm_partition_1d(own.c, own.info, own.kernels.map);
-      break;
-    case split_columns:
-      gemm_partition_1d(own.b, own.info, own.kernels.map);
-      gemm_partition_1d(own.c, own.info, own.kernels.map);
-      break;
-    case split_grid_by_columns:
-    case split_grid_by_rows: gemm_partition_grid(own.a, own.b, own.c, own.info, own.kernels.map, dynamic); break;
-  }
-}
-
-/// Direct mode: the sequential kernel on the blocks of C that the plan gives to the threads. Large blocks are worked
-/// off in pieces.
-template <class T>
-void omp_parallel_direct(const level3_call<T>& whole, const gemm_shape& shape, bool dynamic) {
-  // From so much work on each thread, in the unit of the thread-count rule, packing some operands twice costs less than
-  // waiting for the slowest thread.
-  constexpr double least = 32000;
-  const double work = level3_traits<T>::work * shape.m * shape.n * shape.k;
-  const int64_t pieces = work >= least * whole.info.num_threads ? 4 : 1;
-  take_pieces(whole.info, pieces, [&](int64_t share, int64_t piece) {
-    level3_call<T> own = whole;
-    own.info.thread_id = static_cast<int32_t>(share);
-    take_part(own, dynamic);
-    if (own.info.thread_id >= own.info.num_threads) return;
-    if (pieces > 1 && own.c.rows > own.c.cols) {
-      const orvo::range rows = orvo::split_shrinking(own.c.rows, piece, own.kernels.map.unit_m);
-      gemm_narrow_rows(own.a, rows);
-      gemm_narrow_rows(own.c, rows);
-    } else if (pieces > 1) {
-      const orvo::range columns = orvo::split_shrinking(own.c.cols, piece, own.kernels.map.unit_n);
-      gemm_narrow_columns(own.b, columns);
-      gemm_narrow_columns(own.c, columns);
-    }
-    own.run_kernel();
-  });
-}
-
-/// The same where threads are best off with the core's own packed kernels
+/// Each thread multiplies its part of C, and helps others then if the parts are large.
 template <class T>
 void omp_parallel_grid(level3_call<T>& own, const orvo::gemm_kernel<T>& kernel) {
   auto &a = own.a, &b = own.b, &c = own.c;
@@ -99,22 +41,12 @@ void omp_parallel_grid(level3_call<T>& own, const orvo::gemm_kernel<T>& kernel) 
   own.run_kernel();
 }
 
-/// What the plan of many-core processors asks the core
+/// The kernel with which each thread packs for itself. Null: the product goes by the plan for this processor.
 template <class T>
-gemm_machine ask_machine(level3_call<T> call) {
-  gemm_machine machine;
-  machine.fast_memory = orvo_serv_check_fast_memory_size();
-  machine.cores = int64_t{orvo_serv_get_ncpus()} * orvo_serv_get_ncorespercpu();
-  orvo_blas_kernel_map map{};
-  map.group_limit = (machine.cores + 3) / 4;
-  orvo_blas_gemm_map_thread_to_kernel(call.info, map);
-  orvo_blas_gemm_buffers<T> buffers;
-  orvo_blas_gemm_initialize_buffers(call.a, call.b, map, buffers);
-  machine.group_limit = map.group_limit;
-  machine.unit_m = map.unit_m;
-  machine.unit_n = map.unit_n;
-  machine.panel_n = buffers.panel_n;
-  return machine;
+const orvo::gemm_kernel<T>* choose_packed_kernel(const level3_call<T>& call) {
+  const bool only_scales = call.params.alpha == T(0) || call.a.cols == 0;
+  if (only_scales || call.info.cpu_code != cpu_avx512 || orvo_blas_gemm_shares_panels()) return nullptr;
+  return orvo::choose_gemm_kernel<T>();
 }
 
 /// C = alpha x y^T + beta C, x the one column of op(A), y the one row of op(B)
@@ -136,39 +68,19 @@ void outer_product(const orvo_blas_matrix_desc<T>& a, const orvo_blas_matrix_des
 
 template <class T>
 void gemm_omp_driver_v2(const level3_call<T>& call) {
-  // With alpha 0 the operands don't count: what remains of the product is a scaling of C.
-  const gemm_shape whole{call.c.rows, call.c.cols, call.params.alpha == T(0) ? 0 : call.a.cols};
-  const gemm_machine machine = call.info.cpu_code == cpu_many_core ? ask_machine(call) : gemm_machine{};
-  const bool dynamic = orvo_serv_get_dynamic();  // once, so that all threads see the same
-  // What the core answers today. The others lead to the modes in other_cores/.
-  const bool usual = call.info.cpu_code == cpu_avx512;
-  if constexpr (!orvo::is_complex<T>)
-    if (!usual && whole.k > 0 && gemm_takes_nocopy(call.info.cpu_code, call.info.num_threads, call.a, call.b, call.c))
-      return omp_driver_nocopy(call);
-
-  const auto* const kernel = usual ? orvo::choose_gemm_kernel<T>() : nullptr;
-  const double result = static_cast<double>(whole.m) * whole.n,
-               operands = static_cast<double>(whole.m + whole.n) * whole.k;
-
+  const auto* const kernel = choose_packed_kernel(call);
+  if (!kernel) return gemm_by_plan(call);
+  const double result = static_cast<double>(call.c.rows) * call.c.cols;
+  const double operands = static_cast<double>(call.c.rows + call.c.cols) * call.a.cols;
   run_level3(call.info.num_threads, call, [&](level3_call<T>& own) {
-    if (own.info.num_threads == 1) return own.run_alone();
-    gemm_shape shape = whole;
-    shape.thin = !usual && gemm_takes_nocopy(cpu_avx2, own.info.num_threads, own.a, own.b, own.c);
-    gemm_partition<T>(shape, machine, own.info);
-    // C += A(:, t) B(t, :) on thread t
-    if (kernel && layers_pay<T>(own.info.num_threads, result, operands, whole.k)) {
-      own.info.split_kind = split_depth;
-      own.info.grid_rows = own.info.grid_cols = 1;
-      own.info.grid_depth = own.info.num_threads;
-    }
+    const int32_t team = own.info.num_threads;
+    if (team == 1) return own.run_alone();
     own.choose_kernels();
-    const auto compute = compute_mode_of<T>(own.info);
-    if (!compute && kernel && whole.k > 0) return omp_parallel_grid(own, *kernel);
-    if (!compute) return omp_parallel_direct(own, shape, dynamic);
-    take_part(own, dynamic);
-    if (own.info.thread_id >= own.info.num_threads) return;
-    own.join_groups();
-    compute(own);
+    if (!layers_pay<T>(team, result, operands, call.a.cols)) return omp_parallel_grid(own, *kernel);
+    // C += A(:, t) B(t, :) on thread t
+    own.info.grid_rows = own.info.grid_cols = 1;
+    own.info.grid_depth = team;
+    omp_parallel_ksplit(own);
   });
 }
 

@@ -2,11 +2,13 @@
 //
 //   orvo_blas_gemm            decides whether coprocessor cards take part
 //     orvo_blas_gemm_host     one row, one column or depth 1: vector routines; else one of two generations:
-//       gemm_omp_driver_v2    region, plan, narrowed operands, and one of the compute modes below on each thread
+//       gemm_omp_driver_v2    a region, in which each thread has a part of C (gemm_parts.cpp), or a layer of the depth
+//                             where the result is small (gemm_layers.cpp)
+//         gemm_by_plan        on other processors: plan, narrowed operands, and one of the compute modes below
 //       gemm_omp_driver_v1    the older generation, on plain slices
 //
-// Most products run in direct mode (gemm.cpp): every thread hands its part of C to the core's sequential
-// orvo_blas_xgemm, which packs blocks and multiplies them (core/blas/gemm/gemm_blocked.cpp, and kernel/tile.hpp there).
+// In most products every thread packs blocks of its part and multiplies them (core/blas/gemm/gemm_blocked.cpp, and
+// kernel/tile.hpp there).
 #pragma once
 
 #include "blas/level2/level2.hpp"  // one row, one column, depth 1
@@ -29,6 +31,10 @@ void orvo_blas_gemm_omp_driver_v1(char transa, char transb, int64_t m, int64_t n
 /// The generation that works on records, on call.info.num_threads threads (at least 2)
 template <class T>
 void gemm_omp_driver_v2(const level3_call<T>& call);
+/// The same for processors without a packed kernel of ours, for cores that let threads share packed panels, and for
+/// alpha 0 or depth 0
+template <class T>
+void gemm_by_plan(const level3_call<T>& call);
 
 // --- compute modes: what a thread does in the region once its operands are narrowed and its kernels chosen. Only
 // threads with thread_id < num_threads get here. Modes never see alpha 0 or depth 0: such products run in direct mode.
@@ -49,8 +55,8 @@ void omp_parallel_acopy_lookahead(level3_call<T>& own);
 template <class T>
 void omp_parallel_ksplit(level3_call<T>& own);
 
-/// Direct mode with the core's own packed kernel, for operands that it can pack, and a depth of k: threads help each
-/// other. False, and nothing done, for products too small for that.
+/// A part of C for each thread with the core's own packed kernel, for operands that it can pack, and a depth of k:
+/// threads help each other. False, and nothing done, for products too small for that.
 template <class T>
 bool omp_parallel_parts(const level3_call<T>& own, const orvo::gemm_kernel<T>& kernel, const orvo::gemm_operand<T>& a,
                         const orvo::gemm_operand<T>& b, int64_t k);

@@ -68,11 +68,9 @@ static void update_columns(const level3_call<T>& own) {
 
 template <class T>
 void rank_k_triangle_split(const level3_call<T>& own) {
-  const int64_t side = own.info.grid_rows, tiles = side * (side + 1) / 2, threads = own.info.num_threads;
+  const int64_t side = own.info.grid_rows, tiles = side * (side + 1) / 2;
   if (side == 0) return update_columns(own);
-  take_pieces(own.info, orvo::ceil_div(tiles, threads), [&](int64_t share, int64_t piece) {
-    const int64_t i = piece * threads + share;
-    if (i >= tiles) return;
+  take_pieces(own.info, tiles, [&](int64_t i) {
     const rank_k_tile tile(is_upper(own), own.c.rows, own.kernels.map.unit_m, side, i);
     if (tile.rows.empty() || tile.columns.empty()) return;
     for_each_product(own, [&](const level3_call<T>& product) { update_block(product, tile.rows, tile.columns); });

@@ -14,6 +14,8 @@ orvo_blas_answers orvo_blas_seam;
 
 int32_t orvo_blas_get_kernel_api_version() { return orvo_blas_seam.api_version; }
 
+bool orvo_blas_gemm_shares_panels() { return orvo_blas_seam.packed_modes; }
+
 void orvo_blas_gemm_map_thread_to_kernel(orvo_blas_thread_info& info, orvo_blas_kernel_map& map) {
   const orvo_blas_answers& seam = orvo_blas_seam;
   // The sequential product packs its operands again whatever it is given, so shared panels only add copies and waits.

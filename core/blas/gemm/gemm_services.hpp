@@ -7,6 +7,10 @@
 /// 2: drivers work on the records of core/blas/records.hpp; any other answer selects the older generation.
 extern "C" ORVO_CORE_API int32_t orvo_blas_get_kernel_api_version();
 
+/// Whether threads may share packed panels where a plan asks for it. With today's kernels every thread is faster when
+/// it packs for itself.
+ORVO_CORE_API bool orvo_blas_gemm_shares_panels();
+
 /// Granules for the plan in `info`. May also change the plan: modes in which threads share packed panels become direct
 /// ones where every thread packing for itself is faster. Choose the compute routine afterwards.
 ORVO_CORE_API void orvo_blas_gemm_map_thread_to_kernel(orvo_blas_thread_info& info, orvo_blas_kernel_map& map);

@@ -137,15 +137,14 @@ TYPED_TEST(gemm_modes, random_plans) {
 }
 
 TEST(region, every_piece_is_taken_once) {
-  constexpr int64_t shares = 5, pieces = 4;  // three threads of the region have no share of their own
+  constexpr int64_t pieces = 20;
   const level3_call<double> call({blas_op::gemm, nullptr, nullptr, nullptr, nullptr, nullptr, 1.0, 1.0}, {}, {}, {}, 8);
   for (int round = 0; round < 100; ++round) {
-    std::atomic<int> taken[shares][pieces] = {};
+    std::atomic<int> taken[pieces] = {};
     run_level3(8, call, [&](level3_call<double>& own) {
-      own.info.num_threads = shares;
-      take_pieces(own.info, pieces, [&](int64_t share, int64_t piece) { ++taken[share][piece]; });
+      own.info.num_threads = 5;  // three threads of the region have no piece of their own
+      take_pieces(own.info, pieces, [&](int64_t piece) { ++taken[piece]; });
     });
-    for (const auto& share : taken)
-      for (const auto& count : share) ASSERT_EQ(count, 1);
+    for (const auto& count : taken) ASSERT_EQ(count, 1);
   }
 }

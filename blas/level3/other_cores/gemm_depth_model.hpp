@@ -1,8 +1,8 @@
 // For small results and a long depth: does the team finish earlier when every thread takes a part of the depth of the
 // whole product? Regression trees fitted to measurements, one for each precision and for small and large teams.
 //
-// They were measured on the processors before those with AVX-512. All plans but the many-core ones ask them; with this
-// core's own kernels the depth is also divided where layers_pay (layered_product.hpp) says so.
+// They were measured on the processors before those with AVX-512, and all plans but the many-core ones ask them. With
+// packed kernels of our own no plan is made: layers_pay (layered_product.hpp) decides.
 #pragma once
 
 #include "core/types.hpp"
