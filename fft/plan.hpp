@@ -27,9 +27,9 @@ constexpr bool is_awkward(int64_t length, bool single) {
 
 /// The fewest points for which a transform gains from a team: measured
 struct least_points {
-  double one_complex_line, several_lines, several_dimensions;
+  double one_complex_line, several_lines, complex_plane;
 };
-inline constexpr least_points least_in_double{22'000, 12'000, 12'000}, least_in_single{55'000, 12'000, 21'000},
+inline constexpr least_points least_in_double{26'000, 12'000, 13'500}, least_in_single{65'000, 14'000, 21'000},
     least_of_awkward{9'000, 6'000, 6'000};
 
 /// The node needn't have a chain yet.
@@ -43,7 +43,10 @@ constexpr bool pays_on_a_team(const orvo_dft_descriptor& first) {
     points *= static_cast<double>(length);
     if (is_awkward(length, single)) least = least_of_awkward;
   }
-  if (first.rank > 1) return points >= least.several_dimensions;
+  if (first.rank > 1) {  // each further dimension takes another pass
+    const double time_of_real = first.domain == real_domain ? 0.75 : 1;
+    return points * first.rank / 2 * time_of_real >= least.complex_plane;
+  }
   return points >= (count == 1 && first.domain == complex_domain ? least.one_complex_line : least.several_lines);
 }
 

@@ -49,13 +49,13 @@ TEST(Plan, TeamsForTransformsThatGain) {
     int64_t count;
     bool gains;
   } cases[] = {
-      {complex_domain, double_precision, {16'384}, 1, false},   {complex_domain, double_precision, {24'576}, 1, true},
-      {complex_domain, single_precision, {24'576}, 1, false},   {complex_domain, single_precision, {65'536}, 1, true},
-      {complex_domain, double_precision, {20'001}, 1, true},    {complex_domain, single_precision, {54'675}, 1, true},
-      {complex_domain, single_precision, {7'007}, 1, false},    {complex_domain, double_precision, {64}, 128, false},
-      {complex_domain, double_precision, {1'024}, 12, true},    {real_domain, double_precision, {37}, 221, true},
-      {complex_domain, double_precision, {11}, 744, false},     {complex_domain, double_precision, {64, 64}, 1, false},
-      {complex_domain, double_precision, {24, 24, 24}, 1, true}};
+      {complex_domain, double_precision, {16'384}, 1, false},    {complex_domain, double_precision, {32'768}, 1, true},
+      {complex_domain, single_precision, {24'576}, 1, false},    {complex_domain, single_precision, {65'536}, 1, true},
+      {complex_domain, double_precision, {20'001}, 1, true},     {complex_domain, single_precision, {54'675}, 1, true},
+      {complex_domain, single_precision, {7'007}, 1, false},     {complex_domain, double_precision, {64}, 128, false},
+      {complex_domain, double_precision, {1'024}, 12, true},     {real_domain, double_precision, {37}, 221, true},
+      {complex_domain, double_precision, {11}, 744, false},      {complex_domain, double_precision, {64, 64}, 1, false},
+      {complex_domain, double_precision, {24, 24, 24}, 1, true}, {real_domain, double_precision, {128, 128}, 1, false}};
   for (const auto& c : cases) {
     orvo_dft_transform_counts counts{c.count, 0, 0};
     std::vector<orvo_dft_dimension> dimensions;
