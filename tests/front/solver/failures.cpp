@@ -157,6 +157,40 @@ TEST_P(Failures, EveryAllocationOfASolveWithChangedValues) {
   EXPECT_EQ(status, ORVO_SOLVER_OK);
 }
 
+TEST_P(Failures, EveryAllocationOfASolveThatMovesTheRows) {
+  // The large entries have left the diagonal since the analysis.
+  sparse_system<double> a(ORVO_SOLVER_GENERAL, 200);
+  const auto set_values = [&](double diagonal, double beside) {
+    for (int64_t i = 0; i < a.n(); ++i) {
+      a.set(i, i, diagonal);
+      a.set(i, (i + 1) % a.n(), beside);
+    }
+  };
+  set_values(1, 0);
+  const caller_matrix<double> analysed(a);
+  set_values(0, 1);
+  const caller_matrix<double> stored(a);
+  const std::vector<double> b = random_values<double>(a.n());
+  std::vector<double> x;
+  orvo_solver_status status;
+  bool works_again = true;
+  with_failing_allocations(
+      [&] {
+        const solver_handle solver(analysed.description(), on(2));
+        status = solver.status == ORVO_SOLVER_OK ? solver.factor(stored.values) : solver.status;
+        x = b;
+        if (status != ORVO_SOLVER_OK) return;
+        status = solver.solve(x, x);
+        works_again = status == ORVO_SOLVER_OK || works(solver, a);
+      },
+      [&](int64_t n) {
+        ASSERT_TRUE(status == ORVO_SOLVER_OK || status == ORVO_SOLVER_NO_MEMORY) << n;
+        EXPECT_TRUE(works_again) << n;
+        EXPECT_TRUE(status == ORVO_SOLVER_OK ? a.backward_error(b, x) < 100 : x == b) << n;
+      });
+  EXPECT_EQ(status, ORVO_SOLVER_OK);
+}
+
 TEST_P(Failures, SolversInsideARegionGetShortTeams) {
   const sparse_system<double> a = dominant_grid<double>(ORVO_SOLVER_SYMMETRIC, 8);
   open_region(2, [&](int64_t, int64_t) {
