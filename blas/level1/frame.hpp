@@ -25,9 +25,9 @@ struct orvo_blas_l1_ctx {
   /// Elements that are worth a thread: 32 KB of one vector, 16 KB of each of two
   constexpr int64_t part_size() const { return (y ? 16384 : 32768) / static_cast<int64_t>(sizeof(X)); }
 
-  /// One thread takes in so much of vectors that lie in its cache.
+  /// One thread takes in so much of a vector that lies in its cache, or of two side by side.
   constexpr double microseconds() const {
-    constexpr double bytes_a_microsecond = 110000;
+    const double bytes_a_microsecond = y ? 135000 : 110000;
     return static_cast<double>(n * (y ? 2 : 1) * static_cast<int64_t>(sizeof(X))) / bytes_a_microsecond;
   }
 
