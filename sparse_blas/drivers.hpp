@@ -58,6 +58,111 @@ struct copy_plan {
   int64_t copied_rows() const { return (pages + before + threads * step()) * page; }
 };
 
+/// The steps of a sum whose threads keep apart by copies. `touched` and `add_to` are those of add_with_copies.
+template <class T, class Touched, class AddTo>
+class sum_with_copies {
+ public:
+  sum_with_copies(const copy_plan& plan, int64_t chunk, dense<T> y, int64_t n, T beta, Touched& touched, AddTo& add_to)
+      : plan_(plan), chunk_(chunk), y_(y), n_(n), beta_(beta), touched_(touched), add_to_(add_to) {
+    if (plan.threads == 1 || __builtin_mul_overflow(plan.copied_rows(), n, &size_)) return;
+    copies_ = work_buffer<T>(size_);
+    cleared_ = work_buffer<uint8_t>(plan.threads * plan.pages);
+    scaled_ = work_buffer<uint8_t>(plan.pages);
+    left_ = work_buffer<uint8_t>(plan.things / chunk + plan.threads);
+  }
+  /// False for one thread, and without memory
+  explicit operator bool() const { return copies_ && cleared_ && scaled_ && left_; }
+
+  /// What one thread adds and where
+  struct share_of_thread {
+    int64_t thread;
+    range things;
+    range own, reach;  // pages of y that are its own, and those that its copy has
+    uint8_t* left;     // which of its chunks are, for the end
+  };
+  share_of_thread begin(int64_t t, range things) {
+    const range own = plan_.along(things);
+    std::fill_n(&cleared_[t * plan_.pages], plan_.pages, 0);
+    std::fill_n(scaled_.data() + own.first, own.size(), 0);
+    const bool all = plan_.step() == plan_.pages;
+    return {.thread = t,
+            .things = things,
+            .own = own,
+            .reach = all ? range{0, plan_.pages} : range{own.first - plan_.before, own.last + plan_.after},
+            .left = &left_[things.first / chunk_ + t]};  // every thread before may have had a short chunk more
+  }
+
+  /// Adds each chunk to the thread's own pages or to its copy, and leaves those that reach further.
+  void add_near_chunks(const share_of_thread& mine) {
+    const dense<T> copy = copy_of(mine.thread);
+    for_each_chunk(mine, [&](range some, uint8_t& is_left) {
+      const range there = plan_.pages_of(touched_(some));
+      is_left = false;
+      if (there.empty()) return;
+      if (mine.own.holds(there)) {
+        open(scaled_.data(), there, beta_, y_);
+        add_to_(y_, some);
+      } else if (mine.reach.holds(there)) {
+        open(&cleared_[mine.thread * plan_.pages], there, T(0), copy);
+        add_to_(copy, some);
+      } else {
+        is_left = true;
+        any_left_ = true;
+      }
+    });
+    open(scaled_.data(), mine.own, beta_, y_);
+  }
+
+  /// Collects the thread's own pages from all copies.
+  void collect_copies(const share_of_thread& mine, int64_t team) {
+    for (int64_t p = mine.own.first; p < mine.own.last; ++p)
+      for (int64_t other = 0; other < team; ++other)
+        if (cleared_[other * plan_.pages + p]) add<T>(copy_of(other), y_, plan_.rows_of(p), n_);
+  }
+
+  /// Adds the chunks that are left, one thread after another.
+  void add_far_chunks(const share_of_thread& mine, int64_t team) {
+    for (int64_t turn = 0; any_left_ && turn < team; ++turn) {
+      team_barrier(team);
+      if (turn != mine.thread) continue;
+      for_each_chunk(mine, [&](range some, uint8_t is_left) {
+        if (is_left) add_to_(y_, some);
+      });
+    }
+  }
+
+ private:
+  dense<T> copy_of(int64_t t) const {
+    const int64_t shift = (plan_.before + t * plan_.step()) * plan_.page;
+    return y_.column_step == 1 ? dense<T>{copies_.data() + shift * n_, n_, 1}
+                               : dense<T>{copies_.data() + shift, 1, size_ / n_};
+  }
+  /// A page is cleared or scaled just before the first thing adds to it: then it is in the cache already.
+  void open(uint8_t* opened, range pages, T factor, dense<T> out) const {
+    for (int64_t p = pages.first; p < pages.last; ++p)
+      if (!std::exchange(opened[p], 1)) scale(factor, out, plan_.rows_of(p), n_);
+  }
+  template <class Run>
+  void for_each_chunk(const share_of_thread& mine, Run&& run) const {
+    int64_t i = 0;
+    in_blocks(mine.things, chunk_, [&](range some) { run(some, mine.left[i++]); });
+  }
+
+  const copy_plan& plan_;
+  const int64_t chunk_;
+  const dense<T> y_;
+  const int64_t n_;
+  const T beta_;
+  Touched& touched_;
+  AddTo& add_to_;
+  int64_t size_ = 0;
+  work_buffer<T> copies_;
+  work_buffer<uint8_t> cleared_;  // which pages of each copy are
+  work_buffer<uint8_t> scaled_;   // which pages of y are
+  work_buffer<uint8_t> left_;     // which chunks are, for the end
+  std::atomic<bool> any_left_{false};
+};
+
 /// y = beta y + what `things` rows, block rows or entries of a matrix add to it; y has `length` rows and n columns.
 ///
 ///   share(parts, t)        the things of thread t
@@ -71,75 +176,18 @@ struct copy_plan {
 template <class T, class Share, class Touched, class AddTo>
 void add_with_copies(const copy_plan& plan, int64_t chunk, dense<T> y, int64_t n, T beta, Share&& share,
                      Touched&& touched, AddTo&& add_to) {
-  const int64_t threads = plan.threads, pages = plan.pages, step = plan.step();
-  work_buffer<T> copies;
-  work_buffer<uint8_t> cleared;  // which pages of each copy are
-  work_buffer<uint8_t> scaled;   // which pages of y are
-  work_buffer<uint8_t> left;     // which chunks are, for the end
-  int64_t size;
-  if (threads > 1 && !__builtin_mul_overflow(plan.copied_rows(), n, &size)) {
-    copies = work_buffer<T>(size);
-    cleared = work_buffer<uint8_t>(threads * pages);
-    scaled = work_buffer<uint8_t>(pages);
-    left = work_buffer<uint8_t>(plan.things / chunk + threads);
-  }
-  if (!copies || !cleared || !scaled || !left) {
+  sum_with_copies sum(plan, chunk, y, n, beta, touched, add_to);
+  if (!sum) {
     scale(beta, y, {0, plan.length}, n);
     add_to(y, range{0, plan.things});
     return;
   }
-  const auto copy = [&](int64_t t) {
-    const int64_t shift = (plan.before + t * step) * plan.page;
-    return y.column_step == 1 ? dense<T>{copies.data() + shift * n, n, 1}
-                              : dense<T>{copies.data() + shift, 1, size / n};
-  };
-  std::atomic<bool> any_left{false};
-
-  run_team(threads, [&](int64_t t, int64_t team) {
-    const range mine = share(team, t), own = plan.along(mine);
-    const range reach = step == pages ? range{0, pages} : range{own.first - plan.before, own.last + plan.after};
-    uint8_t* my_cleared = &cleared[t * pages];
-    uint8_t* my_left = &left[mine.first / chunk + t];  // every thread before may have had a short chunk more
-    std::fill_n(my_cleared, pages, 0);
-    std::fill_n(scaled.data() + own.first, own.size(), 0);
-    // A page is cleared or scaled just before the first thing adds to it: then it is in the cache already.
-    const auto open = [&](uint8_t* opened, range some, T factor, dense<T> out) {
-      for (int64_t p = some.first; p < some.last; ++p)
-        if (!std::exchange(opened[p], 1)) scale(factor, out, plan.rows_of(p), n);
-    };
-    const auto for_each_chunk = [&](auto&& run) {
-      for (int64_t first = mine.first, i = 0; first < mine.last; first += chunk, ++i)
-        run(range{first, std::min(first + chunk, mine.last)}, my_left[i]);
-    };
-
-    for_each_chunk([&](range some, uint8_t& is_left) {
-      const range there = plan.pages_of(touched(some));
-      is_left = false;
-      if (there.empty()) return;
-      if (own.holds(there)) {
-        open(scaled.data(), there, beta, y);
-        add_to(y, some);
-      } else if (reach.holds(there)) {
-        open(my_cleared, there, T(0), copy(t));
-        add_to(copy(t), some);
-      } else {
-        is_left = true;
-        any_left = true;
-      }
-    });
-    open(scaled.data(), own, beta, y);
+  run_team(plan.threads, [&](int64_t t, int64_t team) {
+    const auto mine = sum.begin(t, share(team, t));
+    sum.add_near_chunks(mine);
     team_barrier(team);
-
-    for (int64_t p = own.first; p < own.last; ++p)
-      for (int64_t other = 0; other < team; ++other)
-        if (cleared[other * pages + p]) add<T>(copy(other), y, plan.rows_of(p), n);
-    for (int64_t turn = 0; any_left && turn < team; ++turn) {
-      team_barrier(team);
-      if (turn == t)
-        for_each_chunk([&](range some, uint8_t is_left) {
-          if (is_left) add_to(y, some);
-        });
-    }
+    sum.collect_copies(mine, team);
+    sum.add_far_chunks(mine, team);
   });
 }
 

@@ -55,10 +55,4 @@ void add(dense<const T> x, dense<T> y, range rows, int64_t n) {
   for_each_element(y, rows, n, [=](T& out, int64_t i, int64_t j) { out += x(i, j); });
 }
 
-/// y += alpha x
-template <class T>
-void add_multiple(T alpha, dense<const T> x, dense<T> y, range rows, int64_t n) {
-  for_each_element(y, rows, n, [=](T& out, int64_t i, int64_t j) { out += alpha * x(i, j); });
-}
-
 }  // namespace orvo::spblas

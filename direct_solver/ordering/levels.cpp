@@ -2,6 +2,7 @@
 // Where a graph isn't connected, as with fixed unknowns, the largest component is cut if it has more than half of the
 // weight, and the others go whole to the side that is lighter so far.
 #include <algorithm>
+#include <numeric>
 
 #include "direct_solver/ordering/separator.hpp"
 
@@ -67,6 +68,15 @@ class level_search {
   std::span<const I> other_component(I v) {
     const I end = reach(v, reached_, until::all_found);
     return {found_.data() + reached_, found_.data() + end};
+  }
+
+  /// Searches again from the far end while that leads deeper. False if a search gives up.
+  bool run_from_rim() {
+    for (I before = -1, searches = 1; depth() > before && searches < most_searches; ++searches) {
+      before = depth();
+      if (!run(farthest())) return false;
+    }
+    return true;
   }
 
   std::span<const I> found() const { return {found_.data(), static_cast<size_t>(reached_)}; }
@@ -165,6 +175,83 @@ class level_search {
   I widest_ = 0;
 };
 
+/// What the weights of the levels tell
+template <class I>
+struct level_weights {
+  I middle = -1;     // the level at which half of the weight is reached
+  int64_t lightest;  // weight of a level between a fifth and four fifths
+};
+
+template <class I>
+level_weights<I> weigh_levels(const graph_view<I>& graph, const level_search<I>& search, int64_t total) {
+  const std::span<const I> found = search.found();
+  level_weights<I> result{.lightest = total};
+  int64_t reached = 0;
+  for (size_t k = 0; k < found.size();) {
+    const I level = search.level(found[k]);
+    int64_t weight = 0;
+    for (; k < found.size() && search.level(found[k]) == level; ++k) weight += graph.weights[found[k]];
+    reached += weight;
+    if (result.middle < 0 && 2 * reached >= total) result.middle = level;
+    if (5 * reached >= total && 5 * (reached - weight) <= 4 * total)
+      result.lightest = std::min(result.lightest, weight);
+  }
+  return result;
+}
+
+/// Gives vertices their sides, going by a search.
+template <class I>
+struct side_dealer {
+  const graph_view<I>& graph;
+  level_search<I>& search;
+  cut& result;
+
+  void put(I v, side_label side) {
+    result.sides[v] = side;
+    result.weights.of[side] += graph.weights[v];
+  }
+
+  /// Components that the search hasn't found go whole to the side that is lighter so far.
+  void deal_others() {
+    for (I v = 0; v < graph.size; ++v) {
+      if (search.level(v) >= 0) continue;
+      const side_label lighter = result.weights.of[left_side] <= result.weights.of[right_side] ? left_side : right_side;
+      for (const I u : search.other_component(v)) put(u, lighter);
+    }
+  }
+
+  /// Takes these vertices out, and deals the components that are left.
+  void separate_by(std::span<const I> separator) {
+    search.restart_from(separator);
+    for (const I v : separator) put(v, in_separator);
+    deal_others();
+  }
+
+  /// Cuts the component that the search has found at this level, and deals the others.
+  void separate_at(I middle) {
+    for (const I v : search.found()) {
+      const I level = search.level(v);
+      // A vertex that leads to no higher level need not stay.
+      const auto leads_up = [&](I u) { return search.level(u) > level; };
+      side_label side = level < middle ? left_side : right_side;
+      if (level == middle) side = std::ranges::any_of(graph.neighbours_of(v), leads_up) ? in_separator : left_side;
+      put(v, side);
+    }
+    deal_others();
+  }
+};
+
+/// The quality of a cut at the middle level. The search is lost.
+template <class I>
+cut_quality judge(const side_weights& weights, const level_weights<I>& levels, level_search<I>& search) {
+  // Around a hub, nearly everything may lie in one level.
+  if (2 * weights.difference() > weights.total() || weights.separator() == 0) return cut_quality::none;
+  const bool has_a_waist = 2 * levels.lightest < weights.separator();
+  if (has_a_waist) return cut_quality::doubtful;
+  if (search.found_narrow()) return cut_quality::certain;
+  return search.connected(levels.middle) ? cut_quality::good : cut_quality::doubtful;
+}
+
 }  // namespace
 
 template <class I>
@@ -176,75 +263,28 @@ bool cut_at_level(const graph_view<I>& graph, cut& found, cut_quality& quality) 
   if (graph.size < 2 || !search.run(0)) return true;
   if (!search.found_all() && !search.run(search.in_largest_component())) return true;
 
-  // Whole components go to the side that is lighter so far.
-  const auto deal_others = [&] {
-    for (I v = 0; v < graph.size; ++v) {
-      if (search.level(v) >= 0) continue;
-      const side_label lighter = found.weights.of[left_side] <= found.weights.of[right_side] ? left_side : right_side;
-      for (const I u : search.other_component(v)) {
-        found.sides[u] = lighter;
-        found.weights.of[lighter] += graph.weights[u];
-      }
-    }
-  };
-  int64_t total = 0, whole = 0;
+  side_dealer<I> sides{graph, search, found};
+  int64_t total = 0;  // weight of the component
   for (const I v : search.found()) total += graph.weights[v];
-  for (int64_t v = 0; v < graph.size; ++v) whole += graph.weights[v];
+  const int64_t whole = std::accumulate(graph.weights, graph.weights + graph.size, int64_t{0});
   if (2 * total <= whole) {
+    sides.separate_by({});
     quality = cut_quality::certain;
-    search.restart_from({});
-    deal_others();
     return true;
   }
   if (search.found_tree()) {
     const auto below = work_buffer<I>::zeroed(graph.size);
     if (!below) return false;
     const I center = search.center_of_tree(total, below.data());
+    sides.separate_by({&center, 1});
     quality = cut_quality::certain;
-    search.restart_from({&center, 1});
-    found.sides[center] = in_separator;
-    found.weights.of[in_separator] = graph.weights[center];
-    deal_others();
     return true;
   }
 
-  for (I depth = -1, searches = 1; search.depth() > depth && searches < most_searches; ++searches) {
-    depth = search.depth();
-    if (!search.run(search.farthest())) return true;
-  }
-  // The level at which half of the weight is reached, and the lightest one between a fifth and four fifths
-  I middle = -1;
-  int64_t reached = 0, lightest = total;
-  for (size_t k = 0; k < search.found().size();) {
-    const I level = search.level(search.found()[k]);
-    int64_t weight = 0;
-    for (; k < search.found().size() && search.level(search.found()[k]) == level; ++k)
-      weight += graph.weights[search.found()[k]];
-    reached += weight;
-    if (middle < 0 && 2 * reached >= total) middle = level;
-    if (5 * reached >= total && 5 * (reached - weight) <= 4 * total) lightest = std::min(lightest, weight);
-  }
-
-  for (const I v : search.found()) {
-    const I level = search.level(v);
-    // A vertex that leads to no higher level need not stay.
-    const auto leads_up = [&](I u) { return search.level(u) > level; };
-    side_label side = level < middle ? left_side : right_side;
-    if (level == middle) side = std::ranges::any_of(graph.neighbours_of(v), leads_up) ? in_separator : left_side;
-    found.sides[v] = side;
-    found.weights.of[side] += graph.weights[v];
-  }
-  deal_others();
-  // Around a hub, nearly everything may lie in one level.
-  if (2 * found.weights.difference() > found.weights.total() || found.weights.separator() == 0) return true;
-  const bool has_a_waist = 2 * lightest < found.weights.separator();
-  quality = cut_quality::good;
-  if (has_a_waist)
-    quality = cut_quality::doubtful;
-  else if (search.found_narrow())
-    quality = cut_quality::certain;
-  else if (!search.connected(middle))
-    quality = cut_quality::doubtful;
+  if (!search.run_from_rim()) return true;
+  const level_weights<I> levels = weigh_levels(graph, search, total);
+  sides.separate_at(levels.middle);
+  quality = judge(found.weights, levels, search);
   return true;
 }
 

@@ -158,71 +158,125 @@ int64_t add_run(const chain_graph<I>& g, std::span<I> chains, draft<I>& plan) {
   return plan.piece_count - before;
 }
 
-/// Makes up the steps one after another, as if the runs of a step were carried out in turn. False without memory, or as
-/// soon as it is clear that they wouldn't gain much.
+/// Deals the chains that are ready to the runs of one step after another, as if the runs were carried out in turn.
+template <class I>
+class step_dealer {
+ public:
+  step_dealer(chain_graph<I>& g, int64_t runs)
+      : g_(g), runs_(runs), ready_(g.chains), later_(g.chains), queue_(g.chains), computed_by_(g.chains) {}
+  explicit operator bool() const { return ready_ && later_ && queue_ && computed_by_; }
+
+  /// Before the first step, chains are ready that need no others.
+  void begin() {
+    std::fill_n(computed_by_.data(), g_.chains, -1);
+    for (int64_t c = 0; c < g_.chains; ++c)
+      if (g_.needs[c] == 0) ready_[ready_count_++] = static_cast<I>(c);
+  }
+  bool has_ready() const { return ready_count_ > 0; }
+
+  struct run_times {
+    int64_t longest = 0, sum = 0;
+  };
+  /// Adds a step whose runs take about `share` each.
+  run_times add_step(int64_t share, draft<I>& plan) {
+    const int64_t jump_time = g_.values > values_in_cache ? far_jump : near_jump;
+    run_times times;
+    first_mark_ = plan.steps * (runs_ + 1);
+    later_count_ = 0;
+    for (int64_t run = 0; run < runs_; ++run) {
+      plan.start[plan.steps * runs_ + run] = static_cast<I>(plan.piece_count);
+      const taken_chains taken = take(run, share);
+      const int64_t time = taken.time + jump_time * add_run(g_, std::span(queue_.data(), taken.count), plan);
+      times.longest = std::max(times.longest, time);
+      times.sum += time;
+    }
+    ++plan.steps;
+    std::swap(ready_, later_);
+    ready_count_ = later_count_;
+    return times;
+  }
+
+ private:
+  struct taken_chains {
+    int64_t count = 0, time = 0;
+  };
+  /// Queues a run's part of the ready chains, and behind them those that they alone make ready. The run takes the first
+  /// ones, until it has its share; the others are for later steps.
+  taken_chains take(int64_t run, int64_t share) {
+    const range part = split_even(ready_count_, runs_, run);
+    std::copy(&ready_[part.first], &ready_[part.last], &queue_[0]);
+    int64_t queued = part.size();
+    taken_chains taken;
+    for (; taken.count < queued && taken.time < share; ++taken.count) {
+      const int64_t c = queue_[taken.count];
+      taken.time += g_.times[c];
+      for (int64_t k = g_.user_start[c]; k < g_.user_start[c + 1]; ++k) {
+        const I user = g_.users[k];
+        const bool by_this_run_alone = mark(user, run);
+        if (--g_.needs[user] > 0) continue;
+        if (by_this_run_alone)
+          queue_[queued++] = user;
+        else
+          later_[later_count_++] = user;
+      }
+    }
+    std::copy(&queue_[taken.count], &queue_[queued], &later_[later_count_]);
+    later_count_ += queued - taken.count;
+    return taken;
+  }
+
+  /// Notes that a chain needs a result of this run. False if it also needs one of another run of the same step.
+  bool mark(I chain, int64_t run) {
+    const int64_t own = first_mark_ + run, several = first_mark_ + runs_;
+    int64_t& by = computed_by_[chain];
+    by = by < first_mark_ || by == own ? own : several;
+    return by == own;
+  }
+
+  chain_graph<I>& g_;
+  const int64_t runs_;
+  work_buffer<I> ready_, later_;  // chains for this step and for those after it
+  work_buffer<I> queue_;          // of a run
+  int64_t ready_count_ = 0, later_count_ = 0;
+  // The mark of the latest run whose results a chain needs. The marks of a step, one for each run and one for several,
+  // are larger than those before.
+  work_buffer<int64_t> computed_by_;
+  int64_t first_mark_ = 0;
+};
+
+/// From the order of the solve to that of the rows, for an upper triangle
+template <class I>
+void turn_pieces(int64_t rows, draft<I>& plan) {
+  for (int64_t k = 0; k < plan.piece_count; ++k) {
+    I* const piece = plan.pieces.data() + 2 * k;
+    const I first = piece[0];
+    piece[0] = static_cast<I>(rows - piece[1]);
+    piece[1] = static_cast<I>(rows - first);
+  }
+}
+
+/// False without memory, or as soon as it is clear that the steps wouldn't gain much
 template <class I>
 bool make_steps(const ordered_triangle<I>& a, chain_graph<I>& g, int64_t runs, draft<I>& plan) {
   const int64_t fixed_time = orvo_core_seam.teams_for_any_work ? 0 : step_time;
   const int64_t most_steps = fixed_time > 0 ? std::min(g.chains, g.time / fixed_time) : g.chains;
   plan.start = work_buffer<I>(most_steps * runs + 1);
   plan.pieces = work_buffer<I>(2 * g.chains);
-  work_buffer<I> ready(g.chains), later(g.chains), queue(g.chains);
-  work_buffer<int64_t> computed_by(g.chains);  // the mark of the latest run whose results a chain needs
-  if (!plan.start || !plan.pieces || !ready || !later || !queue || !computed_by) return false;
-  std::fill_n(computed_by.data(), g.chains, -1);
-  const int64_t jump_time = g.values > values_in_cache ? far_jump : near_jump;
-  int64_t left = 0;
-  for (int64_t c = 0; c < g.chains; ++c)
-    if (g.needs[c] == 0) ready[left++] = static_cast<I>(c);
+  step_dealer<I> chains(g, runs);
+  if (!plan.start || !plan.pieces || !chains) return false;
 
+  chains.begin();
   int64_t share = step_time;  // of a run, in time
-  for (; left > 0; ++plan.steps) {
+  while (chains.has_ready()) {
     if (plan.steps == most_steps) return false;
-    // The marks of a step, one for each run and one for several, are larger than those before.
-    const int64_t first_mark = plan.steps * (runs + 1), several = first_mark + runs;
-    int64_t put_off = 0, longest = 0, sum = 0;
-    for (int64_t run = 0; run < runs; ++run) {
-      const int64_t mark = first_mark + run;
-      const range part = split_even(left, runs, run);
-      std::copy(&ready[part.first], &ready[part.last], &queue[0]);
-      int64_t done = 0, known = part.size(), time = 0;
-      for (; done < known && time < share; ++done) {
-        const int64_t c = queue[done];
-        time += g.times[c];
-        for (int64_t k = g.user_start[c]; k < g.user_start[c + 1]; ++k) {
-          const I user = g.users[k];
-          int64_t& by = computed_by[user];
-          by = by < first_mark || by == mark ? mark : several;
-          if (--g.needs[user] > 0) continue;
-          if (by == mark)
-            queue[known++] = user;
-          else
-            later[put_off++] = user;
-        }
-      }
-      std::copy(&queue[done], &queue[known], &later[put_off]);
-      put_off += known - done;
-
-      plan.start[plan.steps * runs + run] = static_cast<I>(plan.piece_count);
-      time += jump_time * add_run(g, std::span(queue.data(), done), plan);
-      longest = std::max(longest, time);
-      sum += time;
-    }
+    const auto [longest, sum] = chains.add_step(share, plan);
     plan.time += longest + fixed_time;
     if (fixed_time > 0 && 3 * plan.time > 2 * g.time) return false;
     const bool busy = 10 * sum > 9 * runs * longest;
     share = busy ? 2 * share : std::max(share / 2, step_time);
-    std::swap(ready, later);
-    left = put_off;
   }
   plan.start[plan.steps * runs] = static_cast<I>(plan.piece_count);
-  if (a.lower) return true;
-  for (int64_t k = 0; k < plan.piece_count; ++k) {
-    I* const piece = plan.pieces.data() + 2 * k;
-    const I first = piece[0];
-    piece[0] = static_cast<I>(a.size - piece[1]);
-    piece[1] = static_cast<I>(a.size - first);
-  }
+  if (!a.lower) turn_pieces(a.size, plan);
   return true;
 }
 

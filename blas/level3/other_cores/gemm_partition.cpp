@@ -32,7 +32,8 @@ void split_all_dimensions(const gemm_shape& shape, orvo_blas_thread_info& info) 
   const int64_t columns = std::max<int64_t>(n / level3_traits<T>::deep_columns, 1);
   const int64_t rows = m / 1024 >= 2 && t >= 8 && t % 2 == 0 ? 2 : 1;
   const int64_t halves = columns > 1 && t / rows >= 8 && t / rows % 2 == 0 ? 2 : 1;
-  // The depth gets what these leave, within 200 MB of partial results and in parts of at least 384.
+  // The depth gets what these leave, in parts of at least 384. The bound of 200 MB never binds: columns
+  // raise it, where they should lower it.
   const int64_t most = std::min(209715200 / m * static_cast<int64_t>(sizeof(T)) * n, t / rows / halves);
   const int64_t depth = divisor_up_to(std::min(most, ceil_div(k, 384)), t);
   const int64_t across = divisor_up_to(columns, t / depth);
