@@ -3,19 +3,22 @@
 #include <dirent.h>
 #include <omp.h>
 #include <sched.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
+#include <atomic>
 #include <bit>
 #include <cmath>
 #include <cstdio>
 #include <fstream>
-#include <numeric>
 #include <set>
 #include <string>
 #include <vector>
 
 #include "core/test_seam.h"
+#include "platform/system.hpp"
 
 namespace orvo::platform {
 
@@ -53,6 +56,12 @@ using affinity = uint64_t[mask_words];
 bool get_affinity(pid_t thread, affinity& mask) {
   std::fill_n(mask, mask_words, 0);
   return sched_getaffinity(thread, sizeof mask, reinterpret_cast<cpu_set_t*>(mask)) == 0;
+}
+
+int64_t count_processors(const auto& mask) {
+  int64_t count = 0;
+  for (const uint64_t word : mask) count += std::popcount(word);
+  return count;
 }
 
 /// The mask of one thread doesn't tell what the process may use. An OpenMP runtime that binds threads has moved this
@@ -164,16 +173,28 @@ int64_t processors_of_this_thread() {
   if (omp_get_num_places() > 0) return omp_get_num_procs();
   affinity mask;
   if (!get_affinity(0, mask)) return omp_get_num_procs();
-  return std::accumulate(mask, mask + mask_words, int64_t{0},
-                         [](int64_t n, uint64_t word) { return n + std::popcount(word); });
+  return count_processors(mask);
 }
 
-/// The fourth word of "0.20 0.18 0.12 2/80 11206"
-int64_t running_threads() {
-  double loads[3];
-  int64_t running = 1;
-  open("/proc/loadavg") >> loads[0] >> loads[1] >> loads[2] >> running;
-  return std::max<int64_t>(1, running);
+int64_t processors_of_team() {
+  const int64_t own = processors_of_this_thread();
+  if (orvo_core_seam.allowed_processors || omp_get_num_places() > 0 || omp_in_parallel()) return own;
+  std::array<int32_t, 64> before;
+  const int64_t threads = threads_of_process(before.data(), std::ssize(before));
+  std::array<std::atomic<uint64_t>, mask_words> all = {};
+  std::atomic<bool> team_is_new = threads > 0;
+#pragma omp parallel
+  {
+    affinity mask;
+    if (get_affinity(0, mask))
+      for (int k = 0; k < mask_words; ++k) all[k] |= mask[k];
+    const bool was_there = std::count(before.begin(), before.begin() + threads, this_thread()) > 0;
+    if (was_there && omp_get_thread_num() > 0) team_is_new = false;
+  }
+  const int64_t together = count_processors(all);
+  // Threads that were started for this question alone end again. Older ones may keep data of the program's.
+  if (together <= own && team_is_new) omp_pause_resource(omp_pause_soft, omp_get_initial_device());
+  return std::max(own, together);
 }
 
 busy_clock::busy_clock() {
@@ -184,6 +205,7 @@ busy_clock::busy_clock() {
   }
   const size_t cores = cores_of(allowed).size();
   processors_ = static_cast<int64_t>(allowed.size());
+  counts_nice_ = getpriority(PRIO_PROCESS, 0) > 0;
   cores_ = cores > 0 ? static_cast<int64_t>(cores) : processors_;
 }
 
@@ -202,7 +224,7 @@ double busy_clock::seconds() const {
                &iowait, &irq, &softirq) != 8)
       continue;
     if (processor >= counted_.size() || !counted_[processor]) continue;
-    ticks += static_cast<double>(user + nice + system + irq + softirq);
+    ticks += static_cast<double>(user + (counts_nice_ ? nice : 0) + system + irq + softirq);
     known = true;
   }
   return known ? ticks / ticks_a_second : -1;

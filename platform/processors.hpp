@@ -29,13 +29,14 @@ ORVO_CORE_API int32_t GetActiveProcessorCount();
 /// have 2 of 8 processors' time on all 8 of them); else a number above any machine's.
 ORVO_CORE_API int32_t GetProcessorQuota();
 
-/// Logical processors that the calling thread may run on, and with it the team that it opens
+/// Logical processors that the calling thread may run on. Its team has the same, unless the program has pinned the
+/// team's threads one by one.
 ORVO_CORE_API int64_t processors_of_this_thread();
+/// Opens a parallel region to ask each thread of the team.
+ORVO_CORE_API int64_t processors_of_team();
 
-/// Threads of the whole machine that run or wait for a processor at this moment, the calling one included
-ORVO_CORE_API int64_t running_threads();
-
-/// Tells how long the processors that this process may use have worked since the machine started.
+/// Tells how long the processors that this process may use have worked since the machine started. Work that is nicer
+/// than normal isn't counted, for it makes room at once, unless this process is nicer itself.
 class ORVO_CORE_API busy_clock {
  public:
   busy_clock();
@@ -46,6 +47,7 @@ class ORVO_CORE_API busy_clock {
 
  private:
   std::vector<bool> counted_;  // by processor number
+  bool counts_nice_ = false;
   int64_t cores_ = 0, processors_ = 0;
 };
 

@@ -3,14 +3,18 @@
 
 #include <dirent.h>
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <pthread.h>
 #include <sys/stat.h>
 #include <time.h>
 #include <unistd.h>
 
 #include <cstdint>
+#include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <mutex>
+#include <optional>
 
 namespace orvo::platform {
 
@@ -72,13 +76,35 @@ inline int64_t threads_of_process(int32_t* numbers, int64_t most) {
   return count <= most ? count : 0;
 }
 
-/// Tells what that thread of this process has worked. The kernel numbers these clocks so: the thread's complement above
-/// three bits, of which 6 means a single thread, to the nanosecond.
-inline clockid_t clock_of(int32_t thread) { return static_cast<clockid_t>(~static_cast<uint32_t>(thread) << 3 | 6); }
+/// Whether that thread of this process runs, or waits for a processor. Its file says so behind its name:
+/// "11206 (solver) R 1 ..."
+inline bool is_running(int32_t thread) {
+  char text[64];
+  snprintf(text, sizeof text, "/proc/self/task/%d/stat", thread);
+  const int file = open(text, O_RDONLY | O_CLOEXEC);
+  if (file < 0) return false;
+  const ssize_t length = read(file, text, sizeof text - 1);
+  close(file);
+  text[length > 0 ? length : 0] = '\0';
+  const char* const name_end = strrchr(text, ')');
+  return name_end && strncmp(name_end, ") R", 3) == 0;
+}
+
+inline double seconds(const timespec& t) {
+  return static_cast<double>(t.tv_sec) + 1e-9 * static_cast<double>(t.tv_nsec);
+}
 inline double seconds_of(clockid_t clock) {
   timespec t;
   clock_gettime(clock, &t);
-  return static_cast<double>(t.tv_sec) + 1e-9 * static_cast<double>(t.tv_nsec);
+  return seconds(t);
+}
+/// What that thread of this process has worked; nothing when it has ended. The kernel numbers these clocks so: the
+/// thread's complement above three bits, of which 6 means a single thread, to the nanosecond.
+inline std::optional<double> work_of(int32_t thread) {
+  timespec t;
+  const auto clock = static_cast<clockid_t>(~static_cast<uint32_t>(thread) << 3 | 6);
+  if (clock_gettime(clock, &t) != 0) return std::nullopt;
+  return seconds(t);
 }
 /// In steps of some milliseconds, but in a few nanoseconds
 inline double coarse_time() { return seconds_of(CLOCK_MONOTONIC_COARSE); }

@@ -1,13 +1,13 @@
-// Which share of the machine a call gets. A process may call the library from several threads, and keep others busy
-// with work of its own:
+// Which share of the machine a call gets:
 //
-//   cores for a call = min(processors of its thread, (cores left by other programs - own busy threads) / callers)
+//   1. Ours are all cores but those that other programs used in the last tenth of a second (machine_load.hpp).
+//   2. Threads of this process that are busy, but don't call the library, keep theirs.
+//   3. A call gets what the other callers leave of the rest, and never less than an equal part of it.
 //
-//   8 cores, 1 held by another program, 1 own busy thread:  one caller -> 6,  three callers -> 2 each
-//
-// Ten times a second the thread that calls looks at the clocks, and the answer follows.
+//   8 cores, 1 used by another program, 1 own busy thread:   one caller -> 6,   beside another one that has all 6 -> 3
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstdint>
@@ -16,22 +16,29 @@
 
 namespace orvo {
 
+/// The other threads of this process that call the library and are at work now, and the cores that they hold
+struct company {
+  int64_t callers = 0, cores = 0;
+};
+
+constexpr int64_t share_of_call(int64_t cores_left, const company& others) {
+  return std::max<int64_t>({1, cores_left - others.cores, cores_left / (others.callers + 1)});
+}
+
 /// The cores for a call of this thread, at least 1. So many as `least` belong to this process whatever others do.
 ORVO_CORE_API int64_t cores_for_call(int64_t least);
 
-/// Whether this call, which takes one thread so long, does better without a team because the runtime's threads sleep:
-/// they do after a pause, and waking them takes some 300 microseconds.
+/// Whether this call, which takes one thread so long, does better without a team because the runtime's threads sleep,
+/// as they do after a pause, or aren't there yet: waking them takes some 300 microseconds, starting them far more.
 ORVO_CORE_API bool finishes_before_team_wakes(double microseconds);
-
-/// Threads that this thread's last region opened, 0 before the first
-ORVO_CORE_API int64_t last_region_size();
 
 /// Accompanies each region on the thread that opens it. Now and then it watches which other threads of the process keep
 /// a core busy during the region: over a longer time a program that takes turns between its own threads and our calls
 /// would seem busy.
 class ORVO_CORE_API region_watch {
  public:
-  explicit region_watch(int64_t opened);
+  /// So many threads get a part of the work.
+  explicit region_watch(int64_t team);
   ~region_watch();
   region_watch(const region_watch&) = delete;
 

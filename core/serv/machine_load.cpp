@@ -11,24 +11,16 @@
 
 namespace orvo {
 
-/// A look counts half after one interval, and nearly whole after a long pause.
 int64_t load_estimate::update(const machine_look& look) {
+  constexpr double long_ago = 0.5;
+  // Beside a team that leaves them no idle processor, others get somewhat less than they want.
+  constexpr double unseen = 0.1;
   const machine_look before = std::exchange(last_, look);
-  const double elapsed = look.now - before.now;
-  const bool first = !std::exchange(started_, true);
-  if (first) return count_.update(static_cast<double>(look.held_now));
+  const double elapsed = look.now - before.now, own = look.own - before.own;
   if (elapsed <= 0) return count_.get();
-
-  const double own = look.own - before.own, others = std::max(0.0, look.busy - before.busy - own);
-  double held = others / elapsed;
-  // Where no processor was idle, others got less than they want, in the measure in which our threads did:
-  //   8 processors, 8 own threads got 5.3 and others 2.7 -> they want 4
-  const bool saturated = look.busy - before.busy > 0.95 * elapsed * static_cast<double>(look.processors);
-  if (saturated && own > 0) held *= std::max(1.0, elapsed * static_cast<double>(look.threads) / own);
-  const double kept = known_ ? std::exp2(-elapsed / interval) : 0;
-  held_ = kept * held_ + (1 - kept) * held;
-  known_ = true;
-  return count_.update(held_);
+  // What was used during a pause says nothing of the present: until the next look all processors count as free.
+  if (elapsed > long_ago && own < elapsed / 2) return count_.update(0);
+  return count_.update(std::max(0.0, look.busy - before.busy - own) / elapsed + unseen);
 }
 
 namespace {
@@ -52,20 +44,12 @@ platform::busy_clock start_clock() { return {}; }
 
 }  // namespace
 
-int64_t look_at_machine(int64_t threads) {
+int64_t look_at_machine() {
   const platform::busy_clock& clock = made_once<start_clock>();
   const int64_t quota = made_once<platform::GetProcessorQuota>();
   int64_t held = 0;
-  if (const double busy = clock.seconds(); busy >= 0) {
-    // Another user of this library holds all cores until both make room: it must not talk a newcomer down for good.
-    const int64_t others_now = std::min(platform::running_threads() - 1, clock.cores() / 2);
-    held = estimate.update({.now = platform::exact_time(),
-                            .busy = busy,
-                            .own = platform::own_processor_time(),
-                            .held_now = others_now,
-                            .threads = threads,
-                            .processors = clock.processors()});
-  }
+  if (const double busy = clock.seconds(); busy >= 0)
+    held = estimate.update({.now = platform::exact_time(), .busy = busy, .own = platform::own_processor_time()});
   return std::min(quota, cores_left(clock.cores(), clock.processors(), held));
 }
 

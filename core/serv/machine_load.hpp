@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 
 #include "core/types.hpp"
@@ -13,7 +14,7 @@ namespace orvo {
 class steady_count {
  public:
   int64_t update(double measured) {
-    constexpr double clearly_away = 0.7;
+    constexpr double clearly_away = 0.6;
     const double distance = measured - static_cast<double>(count_);
     if (distance > clearly_away || distance < -clearly_away) count_ = static_cast<int64_t>(measured + 0.5);
     return count_;
@@ -29,14 +30,11 @@ inline constexpr int64_t all_cores = INT32_MAX;
 /// One look at the clocks, all in seconds
 struct machine_look {
   double now = 0;
-  double busy = 0;       // what the processors of this process have worked, all together
-  double own = 0;        // what this process has worked
-  int64_t held_now = 0;  // threads of others that run at this moment: all that the first look can tell
-  int64_t threads = 1;   // of this process that want to run
-  int64_t processors = all_cores;
+  double busy = 0;  // what the processors of this process have worked, all together
+  double own = 0;   // what this process has worked
 };
 
-/// Follows from look to look how many processors are held by others.
+/// Follows from look to look how many processors others use.
 class ORVO_CORE_API load_estimate {
  public:
   static constexpr double interval = 0.1;  // seconds from one look to the next; the system counts in hundredths
@@ -44,9 +42,7 @@ class ORVO_CORE_API load_estimate {
   int64_t update(const machine_look& look);
 
  private:
-  machine_look last_;
-  bool started_ = false, known_ = false;
-  double held_ = 0;
+  machine_look last_{.now = -INFINITY};
   steady_count count_;
 };
 
@@ -57,9 +53,9 @@ constexpr int64_t cores_left(int64_t cores, int64_t logical, int64_t held) {
   return 2 * untouched >= cores ? untouched : std::max<int64_t>(1, std::min(cores, logical - held));
 }
 
-/// Looks at the machine: the cores that other programs leave to this process, of whose threads so many want to run; at
-/// least 1. One thread at a time may ask, and can't be cancelled meanwhile.
-int64_t look_at_machine(int64_t threads);
+/// Looks at the machine: the cores that other programs leave to this process, at least 1. One thread at a time may ask,
+/// and can't be cancelled meanwhile.
+int64_t look_at_machine();
 
 /// Whether this process is a copy of one that had threads. The OpenMP runtime still counts on them and would wait for
 /// ever, so all calls run on one thread.

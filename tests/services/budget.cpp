@@ -26,32 +26,6 @@
 using namespace orvo;
 using namespace orvo::test;
 
-TEST(budget, estimate_follows_what_others_hold) {
-  load_estimate estimate;
-  machine_look clocks{.now = 50, .busy = 1000, .own = 3};
-  const auto look_after = [&](double seconds, double others, double own) {
-    clocks.now += seconds;
-    clocks.busy += seconds * (others + own);
-    clocks.own += seconds * own;
-    return estimate.update(clocks);
-  };
-  EXPECT_EQ(estimate.update(clocks), 0);  // nothing to compare with
-  EXPECT_EQ(look_after(0.1, 2, 6), 2);    // the first estimate counts whole
-  EXPECT_EQ(look_after(0.1, 3, 5), 2);    // 2.5: not clearly away
-  EXPECT_EQ(look_after(0.1, 3.1, 5), 3);
-  EXPECT_EQ(look_after(0.1, 2.7, 5), 3);  // no swinging
-  EXPECT_EQ(look_after(5, 8, 0.1), 8);    // after a pause the new value counts nearly alone
-  int64_t held = 8;
-  for (int look = 0; look < 7; ++look) held = look_after(0.1, 0, 1);
-  EXPECT_EQ(held, 0);                      // gone within a second
-  EXPECT_EQ(look_after(0.1, -0.5, 8), 0);  // clocks that don't quite agree
-  EXPECT_EQ(look_after(0, 0, 0), 0);       // two looks in one tick
-
-  clocks.processors = clocks.threads = 8;
-  for (int look = 0; look < 7; ++look) held = look_after(0.1, 8 * 4 / 12.0, 8 * 8 / 12.0);
-  EXPECT_EQ(held, 4);  // of 12 threads that want to run on 8 processors
-}
-
 namespace {
 
 /// An idle machine of 8 cores
@@ -123,14 +97,6 @@ TEST(budget, leaves_alone_the_cores_that_others_hold) {
   EXPECT_EQ(reproducible, (answer{8, 20}));
 }
 
-TEST(budget, a_core_with_two_threads_serves_while_one_is_idle) {
-  EXPECT_EQ(cores_left(64, 128, 20), 44);
-  EXPECT_EQ(cores_left(64, 128, 64), 64);
-  EXPECT_EQ(cores_left(64, 128, 120), 8);
-  EXPECT_EQ(cores_left(8, 8, 6), 2);
-  EXPECT_EQ(cores_left(8, 8, 9), 1);
-}
-
 namespace {
 
 int64_t budget_after_region() {
@@ -195,12 +161,12 @@ TEST(budget, own_busy_threads_keep_their_cores) {
     three_steps came = {budget_comes_to(8, 8)};
     std::atomic<bool> ended{false};
     std::vector<std::thread> busy;
-    for (int k = 0; k < 4; ++k)
+    for (int k = 0; k < 8; ++k)  // more than one, so that on a busy machine they still get a core together
       busy.emplace_back([&] {
         while (!ended) {
         }
       });
-    came[1] = budget_comes_to(4, 7);
+    came[1] = budget_comes_to(1, 7);
     ended = true;
     for (std::thread& thread : busy) thread.join();
     came[2] = budget_comes_to(8, 8);
@@ -222,14 +188,37 @@ TEST(budget, a_pinned_thread_has_the_cores_it_may_use) {
   EXPECT_EQ(seen, 1);
 }
 
+TEST(budget, a_team_pinned_one_by_one_has_the_cores_of_all) {
+  const auto seen = in_process({}, [] {
+    const idle_machine machine;
+    orvo_core_seam.allowed_processors = nullptr;
+    cpu_set_t allowed;
+    sched_getaffinity(0, sizeof allowed, &allowed);
+    std::vector<int> processors;
+    for (int p = 0; p < CPU_SETSIZE; ++p)
+      if (CPU_ISSET(p, &allowed)) processors.push_back(p);
+    const auto team = std::min<int>(8, std::ssize(processors));
+    omp_set_num_threads(team);
+#pragma omp parallel
+    {
+      cpu_set_t one;
+      CPU_ZERO(&one);
+      CPU_SET(processors[omp_get_thread_num()], &one);
+      sched_setaffinity(0, sizeof one, &one);
+    }
+    return thread_budget() == team;
+  });
+  EXPECT_EQ(seen, true);
+}
+
 TEST(budget, small_work_stays_on_one_thread) {
   const auto seen = in_process({}, [] {
     const idle_machine machine;
     orvo_core_seam.teams_for_any_work = false;
     std::array<int64_t, 7> budgets;
     budgets[0] = thread_budget(0, 5);
-    budgets[1] = thread_budget(0, 200);  // the runtime has no threads yet
-    budgets[2] = thread_budget(0, 200);  // together they are worth waking them
+    budgets[1] = thread_budget(0, 3000);  // the runtime has no threads yet
+    budgets[2] = thread_budget(0, 3000);  // together they are worth starting them
     budgets[3] = thread_budget(0, 5);
     run_team(8, [](int64_t, int64_t) {});
     budgets[4] = thread_budget(0, 200);
