@@ -59,7 +59,8 @@ class alignas(64) line_share {
     }
     taken_.first = taken_.last;
     const int64_t last_ones = round_up(count_left(plan) / 8, plan.unit);  // few, so that nobody waits long for them
-    taken_.last += std::min({plan.length, std::max(last_ones, plan.unit), waiting()});
+    const int64_t half = round_up(own_.lines.size() / 2, plan.unit);  // so that others find something to take
+    taken_.last += std::min({plan.length, std::max(std::min(last_ones, half), plan.unit), waiting()});
     count_left(plan);
     return {own_.origin, taken_, own_.step};
   }

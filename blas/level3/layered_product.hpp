@@ -46,7 +46,7 @@ struct layered_product {
     const auto depth_of = [&](int64_t layer) { return orvo::split_remainder_first(a.cols, layers, layer); };
     const int64_t deepest = depth_of(0).size();
     // In multiply-adds of real numbers on each thread: below, all are done before anyone could help.
-    constexpr double worth_sharing = 2e6;
+    constexpr double worth_sharing = 1e7;
     const double work = (orvo::is_complex<T> ? 4.0 : 1.0) * c.rows * c.cols * deepest;
     if (work * (part == orvo::gemm_part::all ? 1 : 0.5) < worth_sharing) return false;
     const auto product = orvo::choose_gemm_in_blocks(part, a.trans(), b.trans(), c.rows, c.cols, deepest, params.alpha,

@@ -49,7 +49,7 @@ constexpr source_groups group_panels(int64_t n, int64_t k, int64_t nb, int64_t t
 template <class T>
 std::optional<lu_result> factor_in_teams(const lu_plan& plan, matrix_view<T> a, int64_t k, int64_t* ipiv);
 
-/// The threads that factor the first panel; never the last one of several, which prepares the team product:
+/// The threads that factor the first panel: not all, since they meet at every column, and of larger teams whole fours:
 ///   threads  1 2 3 4 5 8 10 80  ->  1 1 2 3 4 4 8 72
 constexpr int64_t first_panel_team(int64_t threads) {
   if (threads <= 4) return std::max<int64_t>(threads - 1, 1);

@@ -5,7 +5,7 @@
 //     triangular_host         one thread, the older generation, or the operation's own driver:
 //       omp_driver_recursive  general products between the halves of A, down to triangles for
 //         omp_driver_v2_leaf  the team, each thread with some right-hand sides: the core's sequential routine on them
-//                             (core/blas/triangular.cpp)
+//                             (core/blas/triangular.cpp), or where it pays block by block, so that threads help others
 #pragma once
 
 #include <utility>
@@ -38,8 +38,9 @@ struct triangular_call : one_sided_call<T> {
   }
   bool worth_halving() const {
     const int64_t threads = this->info.max_threads;
-    return this->order() >= triangular_halve_from<T>(threads) &&
-           this->right_hand_sides() <= threads * triangular_many_right_hand_sides && !multiplies_together();
+    const bool many = this->right_hand_sides() > threads * triangular_many_right_hand_sides;
+    return this->order() >= (many ? triangular_always_halve_from : triangular_halve_from<T>(threads)) &&
+           !multiplies_together();
   }
   /// The half that contributes to the other, and the other
   std::pair<orvo::range, orvo::range> halves() const {

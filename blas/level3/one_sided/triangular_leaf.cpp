@@ -1,8 +1,13 @@
 #include <atomic>
+#include <optional>
 
 #include "blas/level3/one_sided/triangular.hpp"
 #include "blas/level3/shared_panel.hpp"
 #include "blas/level3/split.hpp"
+#include "core/blas/gemm/gemm_blocked.hpp"
+
+using orvo::line_task;
+using orvo::range;
 
 namespace {
 
@@ -13,9 +18,9 @@ void multiply_together(const triangular_call<T>& own, const orvo::thread_group& 
                        const orvo_blas_gemm_buffers<T>& shared, const orvo_blas_gemm_buffers<T>& mine) {
   const auto &a = own.a, &b = own.b;
   const auto& kernels = own.kernels;
-  const auto rows_by_block = [&](orvo::range i, orvo::range r, bool on_diagonal) {
+  const auto rows_by_block = [&](range i, range r, bool on_diagonal) {
     const auto a_panel = team.pack_a(a.view(i.first, r.first, i.size(), r.size()), shared.a_panel, T(1), kernels);
-    for_each_block({0, b.cols}, mine.panel_n, true, [&](orvo::range j) {
+    for_each_block({0, b.cols}, mine.panel_n, true, [&](range j) {
       const auto b_panel = mine.b_panel.view(0, 0, r.size(), j.size());
       const auto result = b.view(i.first, j.first, i.size(), j.size());
       kernels.copy_b(b.view(r.first, j.first, r.size(), j.size()), b_panel, T(1), 0);
@@ -26,9 +31,9 @@ void multiply_together(const triangular_call<T>& own, const orvo::thread_group& 
     });
   };
   // Blocks of B, and the rows within a block, are overwritten only when nothing needs them any more.
-  own.walk(!own.forward, [&](orvo::range r) {
-    for_each_block(own.reached_from(r), shared.panel_m, true, [&](orvo::range i) { rows_by_block(i, r, false); });
-    for_each_block(r, shared.panel_m, !own.forward, [&](orvo::range i) { rows_by_block(i, r, true); });
+  own.walk(!own.forward, [&](range r) {
+    for_each_block(own.reached_from(r), shared.panel_m, true, [&](range i) { rows_by_block(i, r, false); });
+    for_each_block(r, shared.panel_m, !own.forward, [&](range i) { rows_by_block(i, r, true); });
   });
 }
 
@@ -59,6 +64,67 @@ void omp_leaf_worker(triangular_call<T> own) {
   if (team.member == 0) shared.release(shared);
 }
 
+/// Whether threads help each other (share_right_hand_sides). Small triangles are done before anyone could. With many
+/// right-hand sides it is quicker to take some of them through the whole triangle than all of them through a block. The
+/// multiply leaves the small triangles on the diagonal to OpenBLAS, which only in double precision costs no more than
+/// is gained.
+template <class T>
+bool helps_each_other(const triangular_call<T>& own) {
+  constexpr int64_t least_order = 480, largest_order = 1 << 16, least_share = 48;
+  const int64_t order = own.order(), share = own.right_hand_sides() / own.info.num_threads;
+  return order >= least_order && order <= largest_order && share >= least_share && share <= order / 3 &&
+         (own.params.op == blas_op::trsm || std::is_same_v<T, double>);
+}
+
+/// The right-hand sides are the lines of services/shared_lines.hpp. They go through two steps for each block r on the
+/// diagonal of A, here of a solve; a multiply takes them the other way round:
+///
+///   X(r) = op(A)(r, r)^-1 B(r)          by the sequential routine, always for the same right-hand sides at a time,
+///                                       because it may round differently for others
+///   B(rest) -= op(A)(rest, r) X(r)      op(A)(rest, r) stays packed while the thread's right-hand sides go by
+template <class T>
+void share_right_hand_sides(const triangular_call<T>& own, const orvo::gemm_kernel<T>& kernel) {
+  constexpr int64_t unit = orvo::pick<T>(32, 16, 16, 16), taken = 64;
+  const auto &a = own.a, &b = own.b;
+  const bool left = own.left, solves = own.params.op == blas_op::trsm;
+  // Each block goes past all of B once. With A on the right that is many short pieces of columns, so blocks are deeper.
+  const int64_t block_size = left ? 4 * unit : 192;
+  const int64_t order = own.order(), blocks = orvo::ceil_div(order, block_size);
+
+  const auto &first = left ? a : b, &second = left ? b : a;
+  const orvo::gemm_blocks sizes{.rows = orvo::round_up(left ? order : taken, kernel.rows),
+                                .columns = orvo::round_up(left ? taken : order, kernel.columns),
+                                .depth = block_size};
+  const orvo::gemm_in_blocks<T> product{kernel,
+                                        sizes,
+                                        {orvo::gemm_source<T>::rows_of(first.base, first.ld, first.trans())},
+                                        {orvo::gemm_source<T>::columns_of(second.base, second.ld, second.trans())},
+                                        solves ? T(-1) : T(1)};
+  std::optional<orvo::packed_blocks<T>> packed;
+  const auto first_lines = [&](int64_t t) {
+    return orvo::split_granules(own.right_hand_sides(), unit, own.info.num_threads, t);
+  };
+  orvo::work_off(own.shares, own.info.thread_id, {2 * blocks, unit, taken}, first_lines, [&](const line_task& task) {
+    const int64_t block = task.step / 2;
+    const range r = orvo::nth_block(order, block_size, solves == own.forward ? block : blocks - 1 - block);
+    const bool on_diagonal = solves == (task.step % 2 == 0);
+    if (task.step == 0 && own.params.alpha != T(1))
+      own.kernels.scale_c(own.some_right_hand_sides(task.lines).b, own.params.alpha);
+    if (on_diagonal) {
+      packed.reset();  // a thread holds one buffer at a time, and the routine needs it
+      orvo::in_blocks(task.lines, unit, [&](range lines) {
+        auto small = own.some_right_hand_sides(lines).diagonal_block(r);
+        small.params.alpha = T(1);
+        small.run_kernel();
+      });
+    } else if (const range rest = own.reached_from(r); !rest.empty()) {
+      if (!packed) packed.emplace(product);
+      const range rows = left ? rest : task.lines, columns = left ? task.lines : rest;
+      packed->multiply(rows, columns, r, {.c = b.at(rows.first, columns.first), .ld = b.ld, .add = true});
+    }
+  });
+}
+
 }  // namespace
 
 template <class T>
@@ -70,6 +136,9 @@ void omp_driver_v2_leaf(const triangular_call<T>& call) {
     info.division_rule = divide_granules;
     info.compute_mode = call.multiplies_together() ? mode_shared_a : mode_direct;
     own.choose_kernels();
+    if (const auto* kernel = orvo::choose_gemm_kernel<T>();
+        kernel && info.compute_mode == mode_direct && helps_each_other<T>({{own}}))
+      return share_right_hand_sides<T>({{own}}, *kernel);
     gemm_partition_1d(own.b, info, own.kernels.map);
     if (info.compute_mode == mode_shared_a)
       omp_leaf_worker<T>({{own}});

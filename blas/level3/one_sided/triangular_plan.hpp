@@ -38,5 +38,6 @@ constexpr int64_t triangular_halve_from(int64_t threads) {
   return threads == 1 ? 200 : level3_traits<T>::solve_halve;
 }
 
-/// With more right-hand sides than this on each thread, they alone occupy the team, and the triangle stays whole.
-inline constexpr int64_t triangular_many_right_hand_sides = 64;
+/// With more right-hand sides than this on each thread, they alone occupy the team, and the triangle stays whole unless
+/// it is large: threads that help each other pack its columns, which should find room in the second cache.
+inline constexpr int64_t triangular_many_right_hand_sides = 64, triangular_always_halve_from = 2100;

@@ -1,6 +1,8 @@
 // Triangular multiply and solve: every driver gives what the sequential kernel gives.
 #include "blas/level3/one_sided/triangular.hpp"
 
+#include <cstring>
+
 #include "blas/level3/level3.hpp"
 #include "blas/level3/offload/offer.hpp"
 #include "core/blas/level3.hpp"
@@ -60,6 +62,30 @@ TYPED_TEST(triangular, shared_right_hand_sides) {
 #pragma omp parallel num_threads(2)
 #pragma omp single
   this->check_all_options(83, 130);
+}
+
+/// Threads that are done take over right-hand sides of slower ones, which must not show in the result.
+TYPED_TEST(triangular, right_hand_sides_that_change_hands) {
+  using T = TypeParam;
+  {
+    with_threads team(3);
+    this->check_all_options(517, 190);
+    this->check_all_options(190, 517);
+  }
+  with_threads team(12);  // more than there are cores, so that some are late
+  const int64_t order = 500, rhs = 613;
+  const auto a = triangle<T>('L', order);
+  for (const char side : {'L', 'R'})
+    for (const auto operation : {orvo_blas_trsm<T>, orvo_blas_trmm<T>}) {
+      const auto b = side == 'L' ? matrix<T>::random(order, rhs, 1, 2) : matrix<T>::random(rhs, order, 1, 2);
+      matrix<T> first = b;
+      for (int call = 0; call < 10; ++call) {
+        matrix<T> x = b;
+        operation(side, 'L', 'N', 'N', b.rows, b.cols, T(1) / T(3), a.ptr(), a.ld, x.ptr(), x.ld);
+        if (call == 0) first = x;
+        ASSERT_EQ(memcmp(x.ptr(), first.ptr(), x.data.size() * sizeof(T)), 0) << side << ", call " << call;
+      }
+    }
 }
 
 TYPED_TEST(triangular, many_right_hand_sides) {

@@ -113,7 +113,7 @@ TYPED_TEST(rank_k, every_mode) {
   this->check(40, 1500);  // divided depth
   this->lose_memory = false;
   this->check(3, 8000);    // the same for a triangle with fewer tiles than threads
-  this->check(130, 1500);  // the same with work enough to help each other
+  this->check(200, 3000);  // the same with work enough to help each other
   this->check(300, 700);   // large tiles
   this->lose_memory = true;
   this->core_->cpu_code = 6;
@@ -146,7 +146,7 @@ TYPED_TEST(rank_k, long_sides) {
 TYPED_TEST(rank_k, layers_worked_off_in_common) {
   using T = TypeParam;
   with_threads team(12);  // more than there are cores, so that some are late
-  const int64_t n = 203, k = 4001;
+  const int64_t n = 203, k = 8001;
   const auto a = matrix<T>::random(k, n, 1, 1);
   const auto before = matrix<T>::random(n, n, 1, 2);
   for (const char uplo : {'U', 'L'}) {
