@@ -10,7 +10,7 @@
 #include "front/cluster/job.hpp"
 #include "front/cluster/layer_calls.hpp"
 #include "front/cluster/solve_memory.hpp"
-#include "front/solver/checked_solve.hpp"
+#include "front/solver/refinement/checked_solve.hpp"
 
 namespace orvo::cluster {
 

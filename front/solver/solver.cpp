@@ -7,10 +7,10 @@
 #include "core/direct_solver/ordering/ordering.hpp"
 #include "core/direct_solver/panel_map.hpp"
 #include "core/serv/heap.hpp"
-#include "front/solver/checked_solve.hpp"
+#include "front/solver/refinement/checked_solve.hpp"
 #include "front/solver/disk/disk_factor.hpp"
 #include "front/solver/factoring.hpp"
-#include "front/solver/memory_store.hpp"
+#include "front/solver/memory/memory_store.hpp"
 #include "front/solver/options.hpp"
 
 namespace orvo::solver {

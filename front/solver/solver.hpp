@@ -2,14 +2,16 @@
 //
 // From the top down a call goes through interface.cpp, solver.cpp, which joins the phases, and
 //
-//   analysis     analysis/analysis.cpp and the steps in steps.hpp there; direct_solver/ordering/ and symbolic/
-//   factor       memory_store.cpp, then direct_solver/factor/: entries.cpp, and queue.cpp or tree_levels.cpp.
+//   analysis     analysis/analysis.cpp and the steps in steps.hpp there. The order is decided in order.cpp there,
+//   around
+//                direct_solver/ordering/; then direct_solver/symbolic/
+//   factor       memory/factor.cpp, then direct_solver/factor/: entries.cpp, and queue.cpp or tree_levels.cpp.
 //                Each panel takes the steps of panel_step.hpp there, with the kernels of core/direct_solver/kernels/
-//   solve        sweeps.cpp, then direct_solver/solve/
-//   refinement   refine.cpp
+//   solve        memory/sweeps.cpp, then direct_solver/solve/
+//   refinement   refinement/refine.cpp
 //
-// With the factor on disk, disk/ and direct_solver/ooc/ take the place of the middle two. On the way back solver.cpp
-// makes a `failure` of a bad outcome, and interface.cpp the user's status of that.
+// With the factor on disk, disk/ and direct_solver/ooc/ take the place of memory/ and what it calls. On the way back
+// solver.cpp makes a `failure` of a bad outcome, and interface.cpp the user's status of that.
 #pragma once
 
 #include <atomic>

@@ -20,6 +20,10 @@ struct ordered_nodes {
 /// The pairs of the tree table that stand for the domains, in the domains' order
 array<int64_t> pairs_of_domains(int64_t leaves);
 
+/// The order of the nested dissection (order.cpp). The graph's arrays are changed and restored.
+template <class I>
+dissected<I> first_order(node_graph<I>& graph, const analysis_parameters<I>& parameters, int64_t leaves);
+
 /// The final order from a first one, in which `parent` and `count` are given; `width` is by nodes. The places from
 /// `free` on stay as they are.
 template <class I>
@@ -51,7 +55,7 @@ inline double panel_flops(int64_t height, int64_t width, bool has_u) {
   return (has_u ? 2 : 1) * (sum_of_squares(height) - sum_of_squares(height - width));
 }
 
-/// Ordering, elimination tree and counts. The graph's arrays are changed and restored.
+/// The first order, elimination tree, counts, and the final order (tree.cpp)
 template <class I>
 ordered_nodes<I> order_nodes(node_graph<I>& graph, const analysis_parameters<I>& parameters, int64_t leaves);
 

@@ -2,7 +2,7 @@
 #include <cstring>
 
 #include "direct_solver/factor/schemes.hpp"
-#include "front/solver/memory_store.hpp"
+#include "front/solver/memory/memory_store.hpp"
 #include "tests/support/settings.hpp"
 #include "tests/support/solver/factor_product.hpp"
 #include "tests/support/solver/sparse_system.hpp"

@@ -3,9 +3,9 @@
 #pragma once
 
 #include "core/direct_solver/records.hpp"
-#include "front/solver/layer_calls.hpp"
 #include "front/solver/matrix.hpp"
-#include "front/solver/refine.hpp"
+#include "front/solver/refinement/refine.hpp"
+#include "orvo/pds_refine.h"
 
 namespace orvo::solver {
 
@@ -44,6 +44,21 @@ struct right_hand_sides {
   array<T> copy;
 };
 
+/// The layer's product with the matrix, by value and index type
+template <class T, class I>
+struct product_calls;
+#define ORVO_PRODUCT_ROUTINES(copy, R, C, I)                          \
+  template <>                                                         \
+  struct product_calls<R, I> {                                        \
+    static constexpr auto product = orvo_pds_##copy##amuxy_zovuvod;   \
+  };                                                                  \
+  template <>                                                         \
+  struct product_calls<C, I> {                                        \
+    static constexpr auto product = orvo_pds_##copy##c_amuxy_zovuvod; \
+  };
+ORVO_PDS_FOR_EACH_COPY(ORVO_PRODUCT_ROUTINES)
+#undef ORVO_PRODUCT_ROUTINES
+
 /// y = op(A) x for values in the pattern of `a`
 template <class V, class I>
 void multiply(matrix_pattern<I>& a, const V* values, int64_t mtype, int64_t operation, int64_t nrhs, const V* x, V* y) {
@@ -54,8 +69,8 @@ void multiply(matrix_pattern<I>& a, const V* values, int64_t mtype, int64_t oper
   const I by_rows = a.blocks_by_rows ? 1 : 0;
   const I block_size = static_cast<I>(a.block_size);
   const I threads[3] = {};
-  layer_calls<V, I>::product(&transpose, &n, &columns, &type, &by_rows, threads, a.rows.start.data(),
-                             a.rows.index.data(), values, x, y, nullptr, &block_size);
+  product_calls<V, I>::product(&transpose, &n, &columns, &type, &by_rows, threads, a.rows.start.data(),
+                               a.rows.index.data(), values, x, y, nullptr, &block_size);
 }
 
 /// op(A), with substitute(nrhs, b, x) for its factor. The moduli of its values are made here if there are none: whoever

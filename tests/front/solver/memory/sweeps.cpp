@@ -1,5 +1,5 @@
 // The four ways of sweeping, on factored grids and without refinement.
-#include "front/solver/memory_store.hpp"
+#include "front/solver/memory/memory_store.hpp"
 #include "front/solver/options.hpp"
 #include "tests/support/settings.hpp"
 #include "tests/support/solver/grid_matrix.hpp"

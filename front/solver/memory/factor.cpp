@@ -1,12 +1,12 @@
 // Factoring in memory: the storage, and the call of the scheme that the options name.
-#include "front/solver/memory_store.hpp"
+#include "front/solver/memory/memory_store.hpp"
 
 #include <limits>
 
 #include "core/direct_solver/kernels/pivots.hpp"
 #include "direct_solver/factor/arguments.hpp"
 #include "front/solver/factoring.hpp"
-#include "front/solver/layer_calls.hpp"
+#include "front/solver/memory/layer_calls.hpp"
 #include "front/solver/options.hpp"
 #include "front/solver/pivot_scales.hpp"
 
@@ -67,7 +67,7 @@ factor_outcome memory_store<T, I>::factor(real_of<T> threshold) {
   call.total_work = plan.total_work;
   call.print_percent = problem_.options.print_progress != 0;
 
-  using layer = layer_calls<T, I>;
+  using layer = memory_calls<T, I>;
   pds::factor_result result;
   if (problem_.options.scheme == ORVO_SOLVER_TREE_LEVELS) {
     const pds::tree_options<I> options{plan.snode_range.data(), plan.dist_threads, plan.super_parent.data(),

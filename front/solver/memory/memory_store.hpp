@@ -1,4 +1,4 @@
-// The factor in memory. memory_store.cpp factors, sweeps.cpp solves.
+// The factor in memory. factor.cpp factors, sweeps.cpp solves.
 #pragma once
 
 #include "core/serv/work_buffer.hpp"

@@ -1,14 +1,14 @@
 // Static pivoting factors a matrix that is only near A, and refinement makes that good:   x += M^-1 (b - A x). Where M
 // is not near enough, as with a small pivot that was raised, it stalls, and CGS finds the corrections. The backward
 // error is taken by rows, since one in norms calls a wrong x right when the rows differ in size.
-#include "front/solver/refine.hpp"
+#include "front/solver/refinement/refine.hpp"
 
 #include <mutex>
 #include <numeric>
 
 #include "core/direct_solver/vectors.hpp"
 #include "core/serv/split.hpp"
-#include "front/solver/cgs.hpp"
+#include "front/solver/refinement/cgs.hpp"
 #include "services/team.hpp"
 
 namespace orvo::solver {

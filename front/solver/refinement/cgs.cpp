@@ -1,4 +1,4 @@
-#include "front/solver/cgs.hpp"
+#include "front/solver/refinement/cgs.hpp"
 
 #include "direct_solver/refine/cgs.hpp"
 #include "front/array.hpp"

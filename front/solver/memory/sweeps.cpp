@@ -4,7 +4,7 @@
 //   by block    gather, the threads share the columns, scatter
 //   by level    column after column: gather, groups of threads on the levels of the tree, scatter
 #include "core/direct_solver/panel_map.hpp"
-#include "front/solver/memory_store.hpp"
+#include "front/solver/memory/memory_store.hpp"
 #include "front/solver/options.hpp"
 #include "front/solver/solve_request.hpp"
 
@@ -86,10 +86,7 @@ class memory_solve {
   }
 
   T* work(int64_t count) {
-    if (std::ssize(work_) < count) {
-      work_ = array<T>();  // the old one goes first
-      work_.resize(count);
-    }
+    make_room(work_, count);
     return work_.data();
   }
 

@@ -2,7 +2,7 @@
 // pivots were raised.
 #pragma once
 
-#include "front/solver/refine.hpp"
+#include "front/solver/refinement/refine.hpp"
 
 namespace orvo::solver {
 
