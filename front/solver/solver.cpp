@@ -48,9 +48,9 @@ class typed_solver final : public orvo_solver {
         problem_{options, checked_matrix<T, I>(a, options.merge_percent), {}, {}} {
     // The caller's directory and last rows may end with this call.
     if (options.directory) problem_.options.directory = directory_.c_str();
-    analysis<I> plan = analyse_rows(false);
+    arrangement first = arrange_rows(false);
     problem_.options.last_rows = nullptr;
-    exchange_plan(plan);
+    exchange(first);
     statistics_.failed_row = -1;
     statistics_.backward_error = -1;
     // What the ordering's threads have released would otherwise add to the peak beside a large factor.
@@ -144,17 +144,26 @@ class typed_solver final : public orvo_solver {
     require(outcome.status == 0, ORVO_SOLVER_SINGULAR);
   }
 
-  analysis<I> analyse_rows(bool move_all) {
+  /// What a factor stands on besides the values
+  struct arrangement {
+    analysis<I> plan;
+    scaling<T> scales;
+  };
+
+  arrangement arrange_rows(bool move_all) const {
     analysis_parameters<I> parameters = parameters_for(problem_.matrix, problem_.options);
     parameters.move_all_rows = move_all;
     const scoped_budget budget(parameters.threads);
-    return analyse(problem_.matrix, parameters, problem_.scales);
+    arrangement made;
+    made.plan = analyse(problem_.matrix, parameters, made.scales);
+    return made;
   }
 
-  void exchange_plan(analysis<I>& other) {
+  void exchange(arrangement& other) {
     store_ = make_store(problem_);  // takes no memory yet, and that of the old factor is released
     factored_ = false;
-    std::swap(problem_.plan, other);
+    std::swap(problem_.plan, other.plan);
+    std::swap(problem_.scales, other.scales);
     statistics_.factor_entries = problem_.plan.l_size + problem_.plan.u_size;
     statistics_.panels = problem_.plan.num_supernodes;
     statistics_.factor_flops = problem_.plan.factor_flops;
@@ -211,17 +220,19 @@ class typed_solver final : public orvo_solver {
       substitute(sides.b, sides.x);
       if (!is_checked(options)) return;
       result = refine_x();
-      if (result.accurate || changed || !std::exchange(rows_may_move_, false) || !rows_would_move()) return;
+      if (result.accurate || changed || !rows_may_move_ || !rows_would_move()) return;
+      const array<T> before(sides.x, sides.x + nrhs * rows());
+      verdict moved = {.accurate = false, .backward_error = std::numeric_limits<double>::infinity()};
       with_rows_moved([&] {
-        const array<T> before(sides.x, sides.x + nrhs * rows());
         store_->solve(nrhs, sides.b, sides.x, options);
-        const verdict moved = refine_x();
-        if (moved.accurate || moved.backward_error < result.backward_error)
-          result = moved;
-        else
-          std::ranges::copy(before, sides.x);
-        return result.accurate;
+        moved = refine_x();
+        return moved.accurate;
       });
+      rows_may_move_ = false;
+      if (moved.accurate || moved.backward_error < result.backward_error)
+        result = moved;
+      else
+        std::ranges::copy(before, sides.x);
     });
     if (!is_checked(options)) return;
     statistics_.iterations = result.iterations;
@@ -239,18 +250,26 @@ class typed_solver final : public orvo_solver {
   }
 
   /// Analyses and factors the present values with every row at the place that the matching gives it. Most matrices have
-  /// better pivots where their rows stay, but not all. Unless solve() succeeds, the rows go back.
+  /// better pivots where their rows stay, but not all. Unless solve() succeeds, the rows go back, whatever went wrong.
   template <class Solve>
   void with_rows_moved(Solve&& solve) {
     const scoped_budget budget(problem_.options.threads);
-    analysis<I> other = analyse_rows(true);
+    arrangement other;
     const auto factor_with_other = [&] {
-      exchange_plan(other);
+      exchange(other);
       factor_present_values([&](R threshold) { return store_->factor(threshold); });
       factored_ = true;
     };
-    factor_with_other();
-    if (!solve()) factor_with_other();
+    bool moved = false, accurate = false;
+    const orvo_solver_status status = status_of([&] {
+      other = arrange_rows(true);
+      moved = true;
+      factor_with_other();
+      accurate = solve();
+    });
+    if (moved && !accurate) factor_with_other();
+    // Any other trouble means that this order is of no use.
+    require(status != ORVO_SOLVER_NO_MEMORY && status != ORVO_SOLVER_STOPPED, status);
   }
 
   const std::string directory_;

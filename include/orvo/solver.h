@@ -154,7 +154,8 @@ ORVO_API orvo_solver_status orvo_solver_get_schur(const orvo_solver* solver, voi
 ORVO_API orvo_solver_status orvo_solver_get_diagonals(const orvo_solver* solver, void* of_matrix, void* pivots);
 /* The n (block) rows, from 0, in the order of elimination; of a general matrix that was matched, the columns. It
  * depends on the matrix and on the solver's `threads`, as each thread gets a part of the elimination tree. A solve that
- * would end as INACCURATE may find a new order for a general matrix, and factor it again. */
+ * would end as INACCURATE may find a new order for a general matrix, and factor it again. If that is stopped or lacks
+ * memory, there may be no factor afterwards. */
 ORVO_API orvo_solver_status orvo_solver_get_order(const orvo_solver* solver, int64_t* order);
 ORVO_API orvo_solver_statistics orvo_solver_get_statistics(const orvo_solver* solver);
 /* Of BAD_MATRIX the text tells what was wrong in the calling thread's last call, until its next one. */

@@ -181,7 +181,9 @@ TEST_P(Failures, EveryAllocationOfASolveThatMovesTheRows) {
         x = b;
         if (status != ORVO_SOLVER_OK) return;
         status = solver.solve(x, x);
-        works_again = status == ORVO_SOLVER_OK || works(solver, a);
+        if (status == ORVO_SOLVER_OK) return;
+        std::vector<double> again;  // with the factor at hand
+        works_again = solver.solve(b, again) == ORVO_SOLVER_OK && a.backward_error(b, again) < 100;
       },
       [&](int64_t n) {
         ASSERT_TRUE(status == ORVO_SOLVER_OK || status == ORVO_SOLVER_NO_MEMORY) << n;
