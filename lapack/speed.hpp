@@ -1,23 +1,9 @@
-// How fast one thread is: what the thread budget asks before it grants a call a team.
+// How fast one thread is in the routines of LAPACK
 #pragma once
 
-#include "core/types.hpp"
+#include "services/speed.hpp"
 
 namespace orvo {
-
-/// What one thread gets through in a microsecond where a team begins to pay, by precision
-struct speed_alone {
-  double s, d, c = 0, z = 0;
-
-  template <class T>
-  constexpr double of() const {
-    constexpr bool is_single = sizeof(real_of<T>) == sizeof(float);
-    if constexpr (is_complex<T>)
-      return is_single ? c : z;
-    else
-      return is_single ? s : d;
-  }
-};
 
 // Measured with kernels for AVX-512. Elements of the matrix:
 inline constexpr speed_alone copy_speed{.s = 15000, .d = 8000, .c = 3200, .z = 2900};

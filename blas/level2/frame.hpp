@@ -9,21 +9,22 @@
 #include "orvo/serv.h"
 #include "services/budget.hpp"
 #include "services/reproducibility.hpp"
+#include "services/speed.hpp"
 
 namespace orvo::level2 {
 
-/// Threads for a call that reads, or changes, so many elements of a matrix, when one thread passes so many bytes a
-/// microsecond; 1 on processors that the drivers are not tuned for.
+/// Threads for a call that reads, or changes, so many elements of a matrix; 1 on processors that the drivers are not
+/// tuned for.
 template <class T>
-int64_t level2_budget(int64_t elements, double speed) {
-  const double microseconds = static_cast<double>(elements) * sizeof(T) / speed;
+int64_t level2_budget(int64_t elements, const speed_alone& speed) {
+  const double microseconds = static_cast<double>(elements) / speed.of<T>();
   if (!worth_a_team(microseconds) || orvo_serv_cpu_detect() < cpu_ssse3 || !orvo_serv_tavrin_cpu()) return 1;
   return thread_budget(ORVO_DOMAIN_BLAS, microseconds);
 }
 
 /// The same for operations that also keep to one thread while the results of an older instruction set are asked for.
 template <class T>
-int64_t reproducible_thread_budget(int64_t elements, double speed) {
+int64_t reproducible_thread_budget(int64_t elements, const speed_alone& speed) {
   const int64_t budget = level2_budget<T>(elements, speed);
   return budget > 1 && reproduces_before_avx() ? 1 : budget;
 }

@@ -76,7 +76,7 @@ void orvo_blas_gemv(char trans, int64_t m, int64_t n, T alpha, const T* a, int64
   if (m < 1 || n < 1) return;
   const gemv_call<T> call{trans, m, n, alpha, a, lda, x, incx, beta, y, incy};
   if (!is_trans(trans) || !sound(m, lda, incx, incy)) return call.whole();
-  const int64_t budget = level2_budget<T>(m * n, speed_alone::gemv);
+  const int64_t budget = level2_budget<T>(m * n, gemv_speed);
   if (budget == 1) return call.whole();
   const int32_t processor = orvo_serv_cpu_detect();
   const int64_t threads = gemv_threads<T>(processor, call.transposed(), call.length_x(), call.length_y(), budget,

@@ -21,7 +21,7 @@ template <class T, class Update>
 static void divide(int64_t m, int64_t n, bool divisible, const T* a, Update&& update) {
   if (n < 1) return;
   const auto whole = [&] { update(range{0, m}, range{0, n}); };
-  const int64_t budget = divisible ? reproducible_thread_budget<T>(m * n, speed_alone::ger) : 1;
+  const int64_t budget = divisible ? reproducible_thread_budget<T>(m * n, ger_speed) : 1;
   if (budget == 1) return whole();
   const int32_t processor = orvo_serv_cpu_detect();
   const int64_t before = elements_before(a);

@@ -5,14 +5,15 @@
 
 #include "core/serv/processor_codes.hpp"
 #include "core/types.hpp"
+#include "services/speed.hpp"
 #include "services/split.hpp"
 
 namespace orvo::level2 {
 
-/// Bytes of the matrix that one thread passes in a microsecond, while they are in its cache
-struct speed_alone {
-  static constexpr double gemv = 88000, ger = 75000, symv = 88000, syr = 65000, syr2 = 32000, trmv = 75000;
-};
+// Elements of the matrix, while they are in the thread's cache
+inline constexpr speed_alone gemv_speed = speed_by_bytes(88000), ger_speed = speed_by_bytes(75000);
+inline constexpr speed_alone symv_speed = speed_by_bytes(88000), trmv_speed = speed_by_bytes(75000);
+inline constexpr speed_alone syr_speed = speed_by_bytes(65000), syr2_speed = speed_by_bytes(32000);
 
 /// A part of a vector that one thread writes, its borders moved to the nearest cache lines: threads that write to one
 /// line hold each other up. `before` elements of the first line precede the vector of n elements.

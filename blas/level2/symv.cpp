@@ -16,7 +16,7 @@ static void orvo_blas_symv(char uplo, int64_t n, T alpha, const T* a, int64_t ld
   if (n < 1) return;
   const auto whole = [&] { orvo_blas_xsymv(uplo, n, alpha, a, lda, x, incx, beta, y, incy); };
   if (n < triangle_limits_of<T>.symv || alpha == T(0) || !is_uplo(uplo) || !sound(n, lda, incx, incy)) return whole();
-  const int64_t threads = column_threads(n, reproducible_thread_budget<T>(n * n / 2, speed_alone::symv));
+  const int64_t threads = column_threads(n, reproducible_thread_budget<T>(n * n / 2, symv_speed));
   if (threads == 1) return whole();
 
   work_buffer<T> copy;

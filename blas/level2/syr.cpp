@@ -10,7 +10,8 @@ using namespace orvo::level2;
 
 /// Runs columns(range) on the threads of a team, or whole(), whose speed it is.
 template <class T, class Columns, class Whole>
-static void divide_columns(char uplo, int64_t n, bool divisible, double speed, Columns&& columns, Whole&& whole) {
+static void divide_columns(char uplo, int64_t n, bool divisible, const speed_alone& speed, Columns&& columns,
+                           Whole&& whole) {
   if (n < 1) return;
   const int64_t elements = n * (n + 1) / 2;
   const int64_t budget = is_uplo(uplo) && divisible ? reproducible_thread_budget<T>(elements, speed) : 1;
@@ -25,7 +26,7 @@ static void divide_columns(char uplo, int64_t n, bool divisible, double speed, C
 template <class T>
 static void orvo_blas_syr(char uplo, int64_t n, T alpha, const T* x, int64_t incx, T* a, int64_t lda) {
   divide_columns<T>(
-      uplo, n, alpha != T(0) && sound(n, lda, incx), speed_alone::syr,
+      uplo, n, alpha != T(0) && sound(n, lda, incx), syr_speed,
       [&](range columns) { orvo_blas_xsyr_in_thread(uplo, n, columns, alpha, x, incx, a, lda); },
       [&] { orvo_blas_xsyr(uplo, n, alpha, x, incx, a, lda); });
 }
@@ -34,7 +35,7 @@ template <class T>
 static void orvo_blas_syr2(char uplo, int64_t n, T alpha, const T* x, int64_t incx, const T* y, int64_t incy, T* a,
                            int64_t lda) {
   divide_columns<T>(
-      uplo, n, alpha != T(0) && sound(n, lda, incx, incy), speed_alone::syr2,
+      uplo, n, alpha != T(0) && sound(n, lda, incx, incy), syr2_speed,
       [&](range columns) { orvo_blas_xsyr2_in_thread(uplo, n, columns, alpha, x, incx, y, incy, a, lda); },
       [&] { orvo_blas_xsyr2(uplo, n, alpha, x, incx, y, incy, a, lda); });
 }

@@ -16,7 +16,7 @@ static void orvo_blas_trmv(char uplo, char trans, char diag, int64_t n, const T*
   const auto whole = [&] { orvo_blas_xtrmv(uplo, trans, diag, n, a, lda, x, incx); };
   const bool known = is_uplo(uplo) && is_trans(trans) && (upper(diag) == 'U' || upper(diag) == 'N');
   const int64_t elements = n * (n + 1) / 2;
-  const int64_t budget = known && sound(n, lda, incx) ? reproducible_thread_budget<T>(elements, speed_alone::trmv) : 1;
+  const int64_t budget = known && sound(n, lda, incx) ? reproducible_thread_budget<T>(elements, trmv_speed) : 1;
   if (budget == 1) return whole();
   const int32_t processor = orvo_serv_cpu_detect();
   const int64_t threads = trmv_threads<T>(processor, n, budget);

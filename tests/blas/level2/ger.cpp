@@ -72,8 +72,9 @@ TEST(ger_entries, real_and_complex) {
 TEST(level2_budget, processors_and_modes_that_keep_to_one_thread) {
   const with_threads team(4);
   with_core core;
-  const auto any = [] { return level2::level2_budget<double>(1, 1); };
-  const auto reproducible = [] { return level2::reproducible_thread_budget<double>(1, 1); };
+  static constexpr speed_alone slow = speed_by_bytes(1);
+  const auto any = [] { return level2::level2_budget<double>(1, slow); };
+  const auto reproducible = [] { return level2::reproducible_thread_budget<double>(1, slow); };
   EXPECT_EQ(reproducible(), 4);
   core->cbwr = 4;
   EXPECT_EQ(reproducible(), 1);
