@@ -21,12 +21,10 @@ namespace orvo {
 
 /// The threads that a LAPACK call may use. Without its time it knows by itself when a team pays.
 inline int64_t lapack_budget() { return thread_budget(); }
-/// For a call that shares out so much work, in the unit of its speed. Barriers and the ends of regions cut the work
-/// into `stretches`, and each of them is to be worth a team.
+/// For a call that shares out so much work, in the unit of its speed, and costs a team so many regions
 template <class T>
-int64_t lapack_budget(const speed_alone& speed, double work, double stretches = 1) {
-  const double microseconds = work / speed.of<T>();
-  return worth_a_team(microseconds / stretches) ? thread_budget(0, microseconds) : 1;
+int64_t lapack_budget(const speed_alone& speed, double work, double regions = 1) {
+  return thread_budget(0, work / speed.of<T>(), regions);
 }
 
 /// run_team for bodies that call kernels. A team of one has no region of its own, so a body uses no OpenMP construct:

@@ -48,8 +48,8 @@ int64_t most_threads() {
 
 int64_t largest_budget(int32_t domain) { return std::max(1, orvo_serv_domain_get_max_threads(domain)); }
 
-int64_t thread_budget(int32_t domain, double microseconds) {
-  if (!worth_a_team(microseconds)) return 1;
+int64_t thread_budget(int32_t domain, double microseconds, double regions) {
+  if (!worth_a_team(microseconds, regions)) return 1;
   const int64_t allowed = largest_budget(domain);
   if (allowed == 1) return 1;
   if (!exact_teams() && finishes_before_team_wakes(microseconds)) return 1;

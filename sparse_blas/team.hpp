@@ -15,10 +15,9 @@ struct call_budget {
   bool dynamic;
   int64_t cores = 1;  // of one processor
 
-  /// For a call that takes one thread so long. A team of which all threads meet several times, or that adds copies up,
-  /// has to begin and end as often as `regions` say.
+  /// For a call that takes one thread so long, and costs a team so many regions
   static call_budget now(double microseconds, int regions = 1) {
-    const int64_t threads = worth_a_team(microseconds / regions) ? thread_budget(0, microseconds) : 1;
+    const int64_t threads = thread_budget(0, microseconds, regions);
     if (threads == 1) return {1, true};
     return {threads, orvo_serv_get_dynamic() != 0, orvo_serv_get_ncorespercpu()};
   }

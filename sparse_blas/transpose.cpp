@@ -28,7 +28,7 @@ bool is_worth_a_team(const orvo_spblas_bsr_arrays<T, I>& a, bool for_a_team) {
   constexpr int fetching = 4;              // times as long takes a team to fetch it from one thread
   const double an_entry = 1.4e-3 + 0.4e-3 * static_cast<double>(a.lb * a.lb);  // microseconds on one thread
   const double microseconds = an_entry * static_cast<double>(handles::stored_entries(a)) * (for_a_team ? fetching : 1);
-  return worth_a_team(microseconds / scattered) || (worth_a_team(microseconds / near) && near_diagonal(a));
+  return worth_a_team(microseconds, scattered) || (worth_a_team(microseconds, near) && near_diagonal(a));
 }
 
 }  // namespace

@@ -10,13 +10,11 @@ namespace orvo::handles {
 
 /// Which setting limits a call is part of the interface, and programs rely on it: the analyses and the conversion of
 /// coordinates go by the library's budget, the others by OpenMP's own setting.
-inline int64_t library_team() { return thread_budget(); }
-inline int64_t openmp_team() { return omp_get_max_threads(); }
-
-/// The same for a call that takes one thread so long, and that costs a team so many regions: 1 where it isn't worth one
-inline int64_t library_team(double microseconds, int regions) {
-  return worth_a_team(microseconds / regions) ? thread_budget(0, microseconds) : 1;
+inline int64_t library_team(double microseconds = long_work, int regions = 1) {
+  return thread_budget(0, microseconds, regions);
 }
+inline int64_t openmp_team() { return omp_get_max_threads(); }
+/// The same for a call that takes one thread so long, and costs a team so many regions: 1 where it isn't worth one
 inline int64_t openmp_team(double microseconds, int regions) {
   const bool alone = library_team(microseconds, regions) == 1 && largest_budget() > 1;
   return alone ? 1 : openmp_team();

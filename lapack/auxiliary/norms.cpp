@@ -31,8 +31,8 @@ int64_t norm_threads(norm_kind norm, int64_t n, double elements) {
   if (n < least_columns) return 1;
   if (norm == norm_kind::frobenius) return lapack_budget<T>(square_sum_speed, elements);
   if (norm == norm_kind::largest) return lapack_budget<T>(largest_element_speed, elements);
-  const double stretches = norm == norm_kind::infinity ? 4 : 1;  // short pieces of the columns take far longer
-  return lapack_budget<T>(column_sums_speed, elements, stretches);
+  const double regions = norm == norm_kind::infinity ? 4 : 1;  // short pieces of the columns take far longer
+  return lapack_budget<T>(column_sums_speed, elements, regions);
 }
 
 /// The largest value(part, parts) over a team; a NaN wins.

@@ -32,8 +32,8 @@ void orvo_lapack_laeh2(int64_t nb, const T* tau, const T* v, int64_t ldv, matrix
   const staircase<T> stairs{c.cols, std::min(nb, c.cols), v, ldv, tau};
   if (c.rows < 1 || stairs.nb < shortest_reflector) return;
   const double multiply_adds = 2.0 * c.rows * c.cols * stairs.nb;
-  constexpr double stretches = is_complex<T> ? 50 : 4;  // complex data goes by reflectors, on ever fewer rows
-  const int64_t threads = lapack_budget<T>(staircase_speed, multiply_adds, stretches);
+  constexpr double regions = is_complex<T> ? 50 : 4;  // complex data goes by reflectors, on ever fewer rows
+  const int64_t threads = lapack_budget<T>(staircase_speed, multiply_adds, regions);
   if constexpr (!is_complex<T>)
     if (threads > 1 && c.rows >= tuned<T>(ispec::crossover, "LAEH2", c.cols, threads) && by_blocks(stairs, c, threads))
       return;

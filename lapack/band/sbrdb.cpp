@@ -144,9 +144,10 @@ int64_t orvo_lapack_sbrdbm(char vect, char uplo, int64_t n, int64_t kd, T* ab, i
                            real_of<T>* e, T* q, int64_t ldq, T* work, int64_t lwork) {
   if (const int64_t position = refused_by_sbrdbm(vect, uplo, n, kd, ldab, ldq, lwork))
     return refuse<T>(is_complex<T> ? "HBRDB" : "SBRDB", position);
-  const double stretches = 2.0 * n / std::max<int64_t>(kd, 1);  // the sweeps of each group, and its update of Q
+  // the sweeps of each group, and its update of Q
+  const double regions = std::max(2.0 * n / std::max<int64_t>(kd, 1), 1.0);
   const int64_t threads =
-      wants_q(vect) ? lapack_budget<T>(band_with_q_speed, static_cast<double>(n) * n, stretches) : lapack_budget();
+      wants_q(vect) ? lapack_budget<T>(band_with_q_speed, static_cast<double>(n) * n, regions) : lapack_budget();
   int64_t info = 0;
   if (lwork != work_query && n > 0) {
     if (upper(vect) == 'V') orvo_lapack_laset('A', n, n, T(0), T(1), q, ldq);

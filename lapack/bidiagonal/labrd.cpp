@@ -157,9 +157,9 @@ template <class T>
 void orvo_lapack_labrd(int64_t m, int64_t n, int64_t nb, T* a, int64_t lda, real_of<T>* d, real_of<T>* e, T* tauq,
                        T* taup, T* x, int64_t ldx, T* y, int64_t ldy) {
   if (m < 1 || n < 1 || nb < 1) return;
-  constexpr double stretches = 4;  // of a step: two regions with a barrier each
+  constexpr double regions_a_step = 4;  // two with a barrier each
   const double multiply_adds = 2.0 * m * n * nb;
-  const int64_t threads = lapack_budget<T>(bidiagonal_panel_speed, multiply_adds, stretches * nb);
+  const int64_t threads = lapack_budget<T>(bidiagonal_panel_speed, multiply_adds, regions_a_step * nb);
   work_buffer<T> work;
   if (threads > 1 && n >= tuned<T>(ispec::crossover, "LABRD", m, n, threads))
     work = work_buffer<T>((threads - 1) * m + n + bidiagonal_panel<T>::scratch_vectors * nb);

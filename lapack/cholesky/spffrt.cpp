@@ -17,9 +17,9 @@ constexpr int64_t small_front = 100;
 /// A team waits for every panel that it eliminates, and as long as for one more until it has begun.
 template <class T>
 int64_t front_threads(int64_t n, int64_t ncolm) {
-  constexpr double waits = 4, narrow_panel = 16;
+  constexpr double regions_a_panel = 4, narrow_panel = 16;
   const double height = n - 0.5 * ncolm;
-  return lapack_budget<T>(front_speed, 0.5 * ncolm * height * height, waits * (1 + ncolm / narrow_panel));
+  return lapack_budget<T>(front_speed, 0.5 * ncolm * height * height, regions_a_panel * (1 + ncolm / narrow_panel));
 }
 
 constexpr int64_t panel_width(int64_t n, int64_t threads) {

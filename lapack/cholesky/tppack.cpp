@@ -89,10 +89,10 @@ struct block_copy {
   void run() const {
     const int64_t down = ceil_div(rows.size(), tile);
     const int64_t across = ceil_div(columns.size(), tile);
-    constexpr double waits = 2;  // the pieces are handed out
+    constexpr double regions = 2;  // the pieces are handed out
     const double elements = static_cast<double>(rows.size()) * columns.size();
     const bool on_diagonal = rows.first == columns.first;  // half of it isn't stored
-    const int64_t threads = lapack_budget<T>(packing_speed, on_diagonal ? elements / 2 : elements, waits);
+    const int64_t threads = lapack_budget<T>(packing_speed, on_diagonal ? elements / 2 : elements, regions);
     if (trans == 'N')
       guided_loop(threads, across, [&](int64_t k) { exchange(rows, piece(columns, k), a + k * tile * lda, lda); });
     else

@@ -183,8 +183,8 @@ int64_t orvo_lapack_laed0(int64_t icompq, int64_t qsiz, int64_t n, real_of<T>* d
   if (n == 0) return 0;
 
   const auto wanted = static_cast<eigenvectors>(icompq);
-  constexpr double stretches = 12;  // the leaves and the merges of a small matrix, one after the other
-  const int64_t threads = lapack_budget<T>(division_speed, static_cast<double>(n) * n, stretches);
+  constexpr double regions = 12;  // the leaves and the merges of a small matrix, one after the other
+  const int64_t threads = lapack_budget<T>(division_speed, static_cast<double>(n) * n, regions);
   const division_plan plan = plan_division<T>(wanted, n, threads);
   if constexpr (!is_complex<T>)
     if (wanted == eigenvectors::of_tridiagonal) {

@@ -9,9 +9,9 @@ namespace {
 
 template <class T, bool is_packed>
 int64_t factor_panel(indefinite_panel<T, is_packed> panel, int64_t* kb) {
-  constexpr double stretches = 3;  // the threads first fetch the panel from the core that has factored it
+  constexpr double regions = 3;  // the threads first fetch the panel from the core that has factored it
   const int64_t info = panel.factor_columns();
-  const int64_t threads = lapack_budget<T>(indefinite_update_speed, panel.multiply_adds(), stretches);
+  const int64_t threads = lapack_budget<T>(indefinite_update_speed, panel.multiply_adds(), regions);
   lapack_dynamic_loop(std::min(threads, panel.blocks()), panel.blocks(),
                       [&](int64_t block, int64_t thread) { panel.update_block(block, thread); });
   *kb = panel.finish();

@@ -19,7 +19,7 @@ static call_budget budget_with_copy(orvo_spblas_kernel_code code, const orvo_spb
   constexpr int near = 3, scattered = 9;  // regions that a team costs
   const int64_t entries = code.type == matrix_type::g ? a.entries() : 2 * a.entries();
   const double microseconds = product_time(entries, n, 0.2, 0.1);
-  const bool is_near = orvo::worth_a_team(microseconds / near) && near_diagonal(a);
+  const bool is_near = orvo::worth_a_team(microseconds, near) && near_diagonal(a);
   return call_budget::now(microseconds, is_near ? near : scattered);
 }
 

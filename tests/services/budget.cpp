@@ -215,19 +215,20 @@ TEST(budget, small_work_stays_on_one_thread) {
   const auto seen = in_process({}, [] {
     const idle_machine machine;
     orvo_core_seam.teams_for_any_work = false;
-    std::array<int64_t, 7> budgets;
+    std::array<int64_t, 8> budgets;
     budgets[0] = thread_budget(0, 5);
     budgets[1] = thread_budget(0, 3000);  // the runtime has no threads yet
     budgets[2] = thread_budget(0, 3000);  // together they are worth starting them
     budgets[3] = thread_budget(0, 5);
     run_team(8, [](int64_t, int64_t) {});
     budgets[4] = thread_budget(0, 200);
+    budgets[5] = thread_budget(0, 200, 40);  // too little between the waits of a team
     usleep(30000);
-    budgets[5] = thread_budget(0, 200);  // they sleep
-    budgets[6] = thread_budget(0, 1000);
+    budgets[6] = thread_budget(0, 200);  // they sleep
+    budgets[7] = thread_budget(0, 1000);
     return budgets;
   });
-  EXPECT_EQ(seen, (std::array<int64_t, 7>{1, 1, 8, 1, 8, 1, 8}));
+  EXPECT_EQ(seen, (std::array<int64_t, 8>{1, 1, 8, 1, 8, 1, 1, 8}));
 }
 
 // A caller may allocate while the machine is busy, and call when it no longer is.
