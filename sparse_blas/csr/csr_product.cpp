@@ -34,18 +34,18 @@ void orvo_spblas_csr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_c
   // Columns that repay the copy of any matrix, or of a scattered one. In the other layout threads divide them.
   const bool repays_a_copy = n >= (c.by_rows() ? 16 : 32);
   constexpr int64_t worth_it_if_scattered = 4;
+  // A small matrix is sooner read by each thread for its columns than transposed.
+  const bool divides = !c.by_rows() && code.type == matrix_type::g && a.entries() <= 20'000;
   const call_budget budget =
-      repays_a_copy ? budget_with_copy(code, a, n)
-                    : call_budget::now(csr_product_time(code, a.entries(), n), shared_row_regions(code, n));
+      repays_a_copy && !divides ? budget_with_copy(code, a, n)
+                                : call_budget::now(csr_product_time(code, a.entries(), n), shared_row_regions(code, n));
   const auto multiply_general_copy = [&] {
     orvo::handles::new_rows<T, I> copy;
     if (!general_copy<T, I>(budget.threads, code, {a, 1, true}, copy)) return false;
     multiply_row_local<T, I>({{operation::n, matrix_type::g}, copy.view(), alpha, b, beta, c, n}, budget);
     return true;
   };
-  // A small matrix is sooner read by each thread for its columns than transposed.
-  const bool divides = budget.threads > 1 && !c.by_rows() && code.type == matrix_type::g && a.entries() <= 20'000;
-  if (repays_a_copy && !divides && multiply_general_copy()) return;
+  if (repays_a_copy && !(divides && budget.threads > 1) && multiply_general_copy()) return;
   add_to_shared_rows(
       budget, csr_private_outputs, a.entries(), a.rows, c, a.cols, n, beta,
       [&](int64_t team, int64_t t) { return balanced_rows(a, team, t); },
