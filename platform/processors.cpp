@@ -178,7 +178,7 @@ int64_t processors_of_this_thread() {
 
 int64_t processors_of_team() {
   const int64_t own = processors_of_this_thread();
-  if (orvo_core_seam.allowed_processors || omp_get_num_places() > 0 || omp_in_parallel()) return own;
+  if (orvo_core_seam.allowed_processors || omp_get_num_places() > 0) return own;
   std::array<int32_t, 64> before;
   const int64_t threads = threads_of_process(before.data(), std::ssize(before));
   std::array<std::atomic<uint64_t>, mask_words> all = {};

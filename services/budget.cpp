@@ -36,10 +36,11 @@ int64_t allowed_processors() {
 }
 
 /// The most threads that a team may have: never less than this rank's share of its node, for ranks of one job poll
-/// while they wait for each other, and would talk each other down.
+/// while they wait for each other, and would talk each other down. Inside a region the settings alone decide: its
+/// threads wait for each other too, and are no callers of their own.
 int64_t most_threads() {
   if (lost_threads_by_fork()) return 1;
-  if (exact_teams() || !orvo_core_seam.follow_load) return all_cores;
+  if (exact_teams() || omp_in_parallel() || !orvo_core_seam.follow_load) return all_cores;
   const int64_t ranks = orvo_serv_mpi_get_ppn();
   return std::min(allowed_processors(), cores_for_call(ranks > 1 ? cores_of_node() / ranks : 1));
 }

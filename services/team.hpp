@@ -33,7 +33,7 @@ void open_region(int64_t threads, Body&& body) {
   if (lost_threads_by_fork()) return body(int64_t{0}, int64_t{1});
   const region_size size = size_of_region(threads);
   team_meeting meeting;
-  region_watch watch(size.team);
+  region_watch watch(size.team, omp_in_parallel());
 #pragma omp parallel num_threads(size.opened)
   {
     watch.join();
@@ -61,7 +61,7 @@ template <class Body>
 void run_foreign(int64_t threads, Body&& body) {
   if (lost_threads_by_fork() || (threads <= 1 && omp_get_level() == 0)) return body(int64_t{0}, int64_t{1});
   const region_size size = size_of_region(threads);
-  region_watch watch(size.team);
+  region_watch watch(size.team, omp_in_parallel());
 #pragma omp parallel num_threads(size.team)
   {
     watch.join();

@@ -37,8 +37,8 @@ constinit thread_local caller this_caller;
 /// from a destructor of its own.
 const uint32_t thread_end = platform::TlsAlloc([](void* ended) { static_cast<caller*>(ended)->leave(); });
 
-int32_t list_lock = 0;
-caller* callers = nullptr;
+int32_t list_lock = 0, estimates_lock = 0;
+caller* callers = nullptr;  // the latest first
 
 std::atomic<double> next_look{0}, next_watch{0};
 std::atomic<int64_t> left_by_others{1};
@@ -48,14 +48,15 @@ constexpr double not_yet = INFINITY;  // the end of a region that is open
 steady_count steady_busy_threads;
 
 /// A caller that is cancelled half-way would keep the lock for ever.
-class list_turn {
+class turn {
  public:
-  list_turn() { orvo_serv_lock(&list_lock); }
-  ~list_turn() { orvo_serv_unlock(&list_lock); }
-  list_turn(const list_turn&) = delete;
+  explicit turn(int32_t& lock) : lock_(lock) { orvo_serv_lock(&lock_); }
+  ~turn() { orvo_serv_unlock(&lock_); }
+  turn(const turn&) = delete;
 
  private:
   platform::no_cancellation uninterrupted_;
+  int32_t& lock_;
 };
 
 /// Whether it's this thread's turn to do what is due by then; the next time is an interval later.
@@ -70,29 +71,56 @@ void note_busy_threads(double measured) {
 }
 
 void look(double now) {
-  const list_turn turn;
+  const turn alone(estimates_lock);
   left_by_others.store(look_at_machine(), relaxed);
   // Busy threads may have left no team to watch: half of what is known is forgotten.
   if (now - last_watch > load_estimate::interval) note_busy_threads(0);
 }
 
+struct activity {
+  int32_t thread;
+  int64_t team;
+  double region_ended;
+};
+
 /// The cores that another caller holds: those of its team, also between the regions of one call and of calls in a row;
 /// after that the one that it runs on. A thread that sleeps holds none.
-int64_t cores_of(const caller& c, double now) {
+int64_t cores_of(const activity& other, double now) {
   constexpr double between_regions = 0.01;
-  const double ended = c.region_ended.load(relaxed);
-  if (ended != not_yet && !platform::is_running(c.thread)) return 0;
-  return now < ended + between_regions ? std::max<int64_t>(1, c.team.load(relaxed)) : 1;
+  if (other.region_ended != not_yet && !platform::is_running(other.thread)) return 0;
+  return now < other.region_ended + between_regions ? std::max<int64_t>(1, other.team) : 1;
 }
 
-company count_others() {
-  constexpr int most = 64;  // each may take some microseconds
+void put_first(caller& c) {
+  c.next = callers;
+  callers = &c;
+}
+
+void take_out(const caller& c) {
+  caller** link = &callers;
+  while (*link != &c) link = &(*link)->next;
+  *link = c.next;
+}
+
+/// The other callers at work, or so many of them as are enough. To ask the system takes some microseconds for each:
+/// only those that called last are asked for, and nobody waits for the list meanwhile.
+company count_others(int64_t enough) {
+  caller& self = this_caller;
+  if (!self.listed) return {};
+  const platform::no_cancellation uninterrupted;
+  std::array<activity, 64> latest;
+  int64_t known = 0;
+  {
+    const turn alone(list_lock);
+    take_out(self);
+    put_first(self);
+    for (const caller* c = self.next; c && known < std::ssize(latest); c = c->next)
+      latest[known++] = {c->thread, c->team.load(relaxed), c->region_ended.load(relaxed)};
+  }
   const double now = platform::coarse_time();
-  const list_turn turn;
   company others;
-  int seen = 0;
-  for (const caller* c = callers; c && seen < most; c = c->next, ++seen) {
-    const int64_t cores = c == &this_caller ? 0 : cores_of(*c, now);
+  for (int64_t k = 0; k < known && others.callers < enough; ++k) {
+    const int64_t cores = cores_of(latest[k], now);
     others.cores += cores;
     others.callers += cores > 0;
   }
@@ -100,26 +128,23 @@ company count_others() {
 }
 
 void caller::enlist() {
-  const list_turn turn;
+  const turn alone(list_lock);
   if (!platform::TlsSetValue(thread_end, this)) return;
   thread = platform::this_thread();
-  next = callers;
-  callers = this;
+  put_first(*this);
   listed = true;
 }
 
 void caller::leave() {
   if (!listed) return;  // in a copy of the process
-  const list_turn turn;
-  caller** link = &callers;
-  while (*link != this) link = &(*link)->next;
-  *link = next;
+  const turn alone(list_lock);
+  take_out(*this);
   listed = false;
 }
 
 /// The copy has one thread, and the thread that was looking may not be there.
 void in_copy() {
-  list_lock = 0;
+  list_lock = estimates_lock = 0;
   callers = nullptr;
   this_caller.listed = false;
   this_caller.region_ended = -1;
@@ -135,11 +160,12 @@ int64_t cores_for_call(int64_t least) {
   if (!self.listed) self.enlist();
   const double now = platform::coarse_time();
   if (takes_turn(next_look, now)) look(now);
+  const int64_t cores = std::max(least, left_by_others.load(relaxed)) - busy_threads.load(relaxed);
   if (now - self.counted > count_holds) {
-    self.others = count_others();
+    self.others = count_others(cores - 1);  // one core each
     self.counted = now;
   }
-  return share_of_call(std::max(least, left_by_others.load(relaxed)) - busy_threads.load(relaxed), self.others);
+  return share_of_call(cores, self.others);
 }
 
 bool finishes_before_team_wakes(double microseconds) {
@@ -154,7 +180,8 @@ bool finishes_before_team_wakes(double microseconds) {
   return self.alone < (self.team.load(relaxed) > 0 ? to_wake : to_start);
 }
 
-region_watch::region_watch(int64_t team) {
+region_watch::region_watch(int64_t team, bool nested) : of_caller_(this_caller.listed && !nested) {
+  if (!of_caller_) return;
   this_caller.team.store(team, relaxed);
   this_caller.region_ended.store(not_yet, relaxed);
   // Only a lone caller can tell its team from other threads.
@@ -179,6 +206,7 @@ void region_watch::leave_out_this_thread() {
 }
 
 region_watch::~region_watch() {
+  if (!of_caller_) return;
   this_caller.region_ended.store(platform::coarse_time(), relaxed);
   if (watched_ == 0) return;
   double busy = 0;
@@ -189,8 +217,8 @@ region_watch::~region_watch() {
     if (const std::optional<double> worked = platform::work_of(thread))
       busy += std::clamp((*worked - t.worked) / (platform::exact_time() - t.now), 0.0, 1.0);
   }
-  if (count_others().callers > 0) return;  // their teams were among these threads
-  const list_turn turn;
+  if (count_others(1).callers > 0) return;  // their teams were among these threads
+  const turn alone(estimates_lock);
   note_busy_threads(busy);
   last_watch = platform::coarse_time();
   // The threads of another library spin for a moment after its last call. When they stop, their cores are ours again.

@@ -37,8 +37,8 @@ ORVO_CORE_API bool finishes_before_team_wakes(double microseconds);
 /// would seem busy.
 class ORVO_CORE_API region_watch {
  public:
-  /// So many threads get a part of the work.
-  explicit region_watch(int64_t team);
+  /// So many threads get a part of the work. Inside another region it does nothing.
+  region_watch(int64_t team, bool nested);
   ~region_watch();
   region_watch(const region_watch&) = delete;
 
@@ -54,6 +54,7 @@ class ORVO_CORE_API region_watch {
   };
   void leave_out_this_thread();
 
+  const bool of_caller_;  // the settings alone decide for a thread that has never asked for its share
   int64_t watched_ = 0;
   std::array<thread_clock, 64> clocks_;  // a process with more threads isn't watched: it would take too long
 };

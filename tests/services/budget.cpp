@@ -10,6 +10,7 @@
 #include <array>
 #include <atomic>
 #include <cmath>
+#include <latch>
 #include <thread>
 #include <vector>
 
@@ -135,6 +136,46 @@ TEST(budget, callers_share_the_cores) {
     return came;
   });
   EXPECT_EQ(seen, all_came);
+}
+
+TEST(budget, callers_see_each_other_among_many_that_sleep) {
+  const auto seen = in_process({}, [] {
+    const idle_machine machine;
+    constexpr int callers = 4, sleepers = 100;
+    std::latch first(callers), all(callers + sleepers), end(callers);
+    std::atomic<int> satisfied{0};
+    std::vector<std::thread> threads;
+    for (int k = 0; k < callers; ++k)
+      threads.emplace_back([&] {
+        thread_budget();
+        first.count_down();
+        all.arrive_and_wait();
+        satisfied += budget_comes_to(1, 4);
+        end.count_down();
+        while (!end.try_wait()) budget_after_region();
+      });
+    first.wait();
+    for (int k = 0; k < sleepers; ++k)
+      threads.emplace_back([&] {
+        thread_budget();
+        all.count_down();
+        end.wait();
+      });
+    for (std::thread& thread : threads) thread.join();
+    return satisfied == callers;
+  });
+  EXPECT_EQ(seen, true);
+}
+
+// They spin for a moment after the region, but belong to the next one.
+TEST(budget, threads_of_a_region_are_no_callers) {
+  const auto seen = in_process({}, [] {
+    const idle_machine machine;
+#pragma omp parallel
+    for (int k = 0; k < 1000; ++k) run_foreign(1, [](int64_t, int64_t) {});
+    return thread_budget();
+  });
+  EXPECT_EQ(seen, 8);
 }
 
 // Nothing of such a thread may stay in the list of callers: its memory is gone.
