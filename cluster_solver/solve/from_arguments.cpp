@@ -20,7 +20,8 @@ int32_t solve_alone(solve_context<T, I>& context, const pds::panel_layout<const 
 template <class T, class I, class Solve>
 int32_t solve_on_ranks(const void* share_info, const solve_arguments<T, I>& a, const pds::variable_block_arrays& blocks,
                        Solve&& solve) {
-  const pds::solve_factor<T, I> factor = factor_from(a, blocks);
+  // The rank's row lists don't know their origins yet.
+  const pds::solve_factor<T, I> factor = pds::factor_from<T, I>(a, *a.block_size, blocks);
   const pds::factor_structure<I>& f = factor.layout.structure;
   const int64_t leaves = *a.n_leaves;
   if (f.n < 1 || *a.nrhs < 1) return 0;

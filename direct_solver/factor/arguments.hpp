@@ -4,28 +4,15 @@
 //   the front       factor_call  ->  arguments_of   ->  the routine's list of arguments
 //   the routine     the list     ->  call_from      ->  the same factor_call
 //
-// The lists stand in orvo/pds_factor.h. The records of arguments are made from them, and the arguments that several
-// lists have are named alike, so that no pointer can slip into the place of another.
+// The lists stand in orvo/pds_factor.h.
 #pragma once
 
+#include "direct_solver/argument_record.hpp"
 #include "direct_solver/factor/schemes.hpp"
 #include "orvo/pds_factor.h"
 
 namespace orvo::pds {
 
-#define ORVO_PDS_MEMBER(type, name) type name = nullptr;
-#define ORVO_PDS_NEXT_MEMBER(type, name) , name
-/// A record with a member for each argument of a list but the first. call() hands them to a routine.
-#define ORVO_PDS_ARGUMENT_RECORD(record, LIST)                                \
-  template <class T, class I>                                                 \
-  struct record {                                                             \
-    LIST(ORVO_PDS_MEMBER, T, real_of<T>, I)                                   \
-                                                                              \
-    template <class Routine, class First, class... Blocks>                    \
-    void call(Routine* routine, First first, Blocks... blocks) const {        \
-      routine(first LIST(ORVO_PDS_NEXT_MEMBER, T, real_of<T>, I), blocks...); \
-    }                                                                         \
-  };
 ORVO_PDS_ARGUMENT_RECORD(queue_arguments, ORVO_PDS_QUEUE_ARGUMENTS)
 ORVO_PDS_ARGUMENT_RECORD(tree_arguments, ORVO_PDS_TREE_ARGUMENTS)
 

@@ -1,10 +1,8 @@
 // The solve by columns: each thread takes a block of right-hand sides through all phases, with products of matrices
 // and without ever waiting. A single column is shared instead: forward by the panel queue, backward by thread 0.
 #include "core/serv/reproducibility.hpp"
-#include "direct_solver/solve/arguments.hpp"
 #include "direct_solver/solve/panel_queue.hpp"
 #include "direct_solver/solve/schemes.hpp"
-#include "orvo/pds_solve.h"
 
 namespace orvo::pds {
 namespace {
@@ -57,42 +55,4 @@ bool solve_by_columns(const solve_factor<T, I>& factor, const solve_steps& steps
   template bool solve_by_columns(const solve_factor<T, I>&, const solve_steps&, int64_t, I*, rhs_block<T>);
 ORVO_PDS_FOR_EACH_TYPE(INSTANTIATE)
 
-namespace {
-
-/// The first two marks bring the request for one thread and the partial mode.
-template <class T, class I>
-int columns_entry(const solve_factor<T, I>& factor, int64_t threads, int64_t nrhs, range panels, int64_t phase,
-                  bool forward_with_diagonal, I* marks, T* x) {
-  const I one_thread = marks[0], partial = marks[1];
-  if (nrhs == 1 && one_thread == 1) threads = 1;
-  const solve_steps steps = solve_steps_of(phase, forward_with_diagonal, partial, panels, factor.panels());
-  const bool solved = solve_by_columns(factor, steps, threads, marks, {x, factor.scalar_rows(), nrhs});
-  if (!solved) {  // the call may be repeated
-    marks[0] = one_thread;
-    marks[1] = partial;
-  }
-  return scheme_status(solved);
-}
-
-}  // namespace
-
 }  // namespace orvo::pds
-
-using namespace orvo::pds;
-
-#define SOLVE(T, I, blocks)                                                                             \
-  const solve_factor<T, I> factor = factor_from_arguments<T, I>(                                        \
-      form_from_arguments(*unsym, *factor_kind, *pivot_kind, *sym_kind, *transposed),                   \
-      {*n_block_rows, *n_supernodes, *block_size, *max_sn_rows},                                        \
-      {sn_start, sn_row_ptr, row_index, col_ptr, l_values, u_col_ptr, u_values, ipiv, ipiv_t}, blocks); \
-  *status = columns_entry(factor, *n_threads, *nrhs, {*first_sn, int64_t{*last_sn} + 1}, *solve_part,   \
-                          *fwd_with_diag != 0, sn_flags, rhs)
-#define EXPORT_OF(copy, values, T, I)                                                                            \
-  extern "C" void orvo_pds_##copy##blkslv_ll_##values(ORVO_PDS_BY_COLUMNS_PARAMETERS(T, I)) { SOLVE(T, I, {}); } \
-  extern "C" void orvo_pds_##copy##blkslv_ll_vbsr_##values(ORVO_PDS_BY_COLUMNS_PARAMETERS(T, I),                 \
-                                                           ORVO_PDS_VARIABLE_BLOCK_PARAMETERS) {                 \
-    const variable_block_arrays blocks = {blk_val_ptr, blk_row_off, blk_start};                                  \
-    SOLVE(T, I, blocks);                                                                                         \
-  }
-#define EXPORT(copy, R, C, I) EXPORT_OF(copy, real, R, I) EXPORT_OF(copy, cmplx, C, I)
-ORVO_PDS_FOR_EACH_COPY(EXPORT)

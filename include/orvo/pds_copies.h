@@ -15,6 +15,9 @@
 // X(infix, index type), for routines that see no values
 #define ORVO_PDS_FOR_EACH_INDEX(X) X(, int64_t) X(lp64_, int32_t)
 
+// The X(type, name) that makes parameters of a list of arguments, behind the first one
+#define ORVO_PDS_PARAMETER(type, name) , type name
+
 ORVO_BEGIN_DECLS
 /* Releases an array that one of these routines has allocated for its caller. */
 ORVO_API void orvo_serv_free(void* array);

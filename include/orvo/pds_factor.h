@@ -69,7 +69,6 @@
   X(I*, ready_queue) X(const I*, super_parent) X(const I*, block_size)
 // clang-format on
 
-#define ORVO_PDS_PARAMETER(type, name) , type name
 #define ORVO_PDS_QUEUE_PARAMETERS(T, R, I) const void* reserved1 ORVO_PDS_QUEUE_ARGUMENTS(ORVO_PDS_PARAMETER, T, R, I)
 #define ORVO_PDS_TREE_PARAMETERS(T, R, I) const void* reserved1 ORVO_PDS_TREE_ARGUMENTS(ORVO_PDS_PARAMETER, T, R, I)
 

@@ -17,9 +17,33 @@ struct orvo_pds_solver_struct;
 
 #define ORVO_PDS_UNREAD __attribute__((unused))
 
-#define ORVO_PDS_FACTOR_PARAMETERS(T, I)                                                                       \
-  const I *sn_start, const int64_t *sn_row_ptr, const I *row_index, const int64_t *col_ptr, const T *l_values, \
-      const int64_t *u_col_ptr, const T *u_values, const I *ipiv, const I *ipiv_t
+// All arguments of the solves but the first, as X(type, name). T: values, R: their real type, I: indices
+// clang-format off
+#define ORVO_PDS_FACTOR_ARGUMENTS(X, T, I)                                                                            \
+  X(const I*, sn_start) X(const int64_t*, sn_row_ptr) X(const I*, row_index) X(const int64_t*, col_ptr)               \
+  X(const T*, l_values) X(const int64_t*, u_col_ptr) X(const T*, u_values) X(const I*, ipiv) X(const I*, ipiv_t)
+
+#define ORVO_PDS_BY_COLUMNS_ARGUMENTS(X, T, R, I)                                                                     \
+  X(const I*, n_block_rows) X(const I*, n_threads) X(const I*, nrhs) X(const I*, max_sn_rows)                         \
+  X(const I*, n_supernodes) X(const I*, first_sn) X(const I*, last_sn) ORVO_PDS_FACTOR_ARGUMENTS(X, T, I)             \
+  X(T*, rhs) X(const I*, pivot_kind) X(I*, sn_flags) X(const I*, factor_kind) X(const I*, unsym)                      \
+  X(const I*, sym_kind) X(const I*, solve_part) X(const I*, transposed) X(const I*, fwd_with_diag) X(I*, status)
+
+#define ORVO_PDS_BY_LEVELS_ARGUMENTS(X, T, R, I)                                                                      \
+  X(const I*, n_block_rows) X(const void*, unused3) X(const I*, panel_bounds) X(const I*, max_sn_rows)                \
+  X(const I*, n_supernodes) ORVO_PDS_FACTOR_ARGUMENTS(X, T, I) X(T*, rhs) X(const I*, pivot_kind)                     \
+  X(const I*, n_tree_threads) X(const I*, ddist) X(I*, sn_flags) X(const I*, factor_kind) X(const I*, unsym)          \
+  X(const I*, sym_kind) X(const I*, solve_part) X(const I*, transposed) X(I*, status)
+
+#define ORVO_PDS_DRIVER_ARGUMENTS(X, T, R, I)                                                                         \
+  X(void*, x) X(void*, b) X(const I*, perm) X(const void*, unused5) X(const I*, snode_start)                          \
+  X(const int64_t*, snode_rowptr) X(const I*, row_index) X(const int64_t*, l_colptr) X(const void*, l_values)         \
+  X(const int64_t*, u_colptr) X(const void*, u_values) X(const I*, row_snode) X(const I*, pivots)                     \
+  X(const I*, pivots_u) X(struct orvo_pds_solver_struct*, pt) X(const int64_t*, iparm) X(void*, work)                 \
+  X(const I*, perm_q) X(const R*, scale) X(const I*, snode_range) X(I*, solve_ctl) X(const int64_t*, vbsr_a)          \
+  X(const int64_t*, vbsr_b) X(const int64_t*, vbsr_c) X(const I*, vbsr_row_start)
+// clang-format on
+
 #define ORVO_PDS_VARIABLE_BLOCK_PARAMETERS \
   const int64_t *blk_val_ptr, const int64_t *blk_row_off, const int64_t *blk_start
 
@@ -37,11 +61,8 @@ struct orvo_pds_solver_struct;
  *   status         0, or 2 without memory, which leaves rhs as it was
  * With variable blocks (vbsr) three arrays follow: where each block column starts in l_values, the scalar row in its
  * supernode, from 0, of each entry of row_index, and the first scalar row of each block. */
-#define ORVO_PDS_BY_COLUMNS_PARAMETERS(T, I)                                                                          \
-  const I *block_size, const I *n_block_rows, const I *n_threads, const I *nrhs, const I *max_sn_rows,                \
-      const I *n_supernodes, const I *first_sn, const I *last_sn, ORVO_PDS_FACTOR_PARAMETERS(T, I), T *rhs,           \
-      const I *pivot_kind, I *sn_flags, const I *factor_kind, const I *unsym, const I *sym_kind, const I *solve_part, \
-      const I *transposed, const I *fwd_with_diag, I *status
+#define ORVO_PDS_BY_COLUMNS_PARAMETERS(T, I) \
+  const I* block_size ORVO_PDS_BY_COLUMNS_ARGUMENTS(ORVO_PDS_PARAMETER, T, T, I)
 #define ORVO_PDS_DECLARE_BY_COLUMNS_OF(copy, values, T, I)                                     \
   ORVO_API void orvo_pds_##copy##blkslv_ll_##values(ORVO_PDS_BY_COLUMNS_PARAMETERS(T, I));     \
   ORVO_API void orvo_pds_##copy##blkslv_ll_vbsr_##values(ORVO_PDS_BY_COLUMNS_PARAMETERS(T, I), \
@@ -53,11 +74,8 @@ ORVO_PDS_FOR_EACH_COPY(ORVO_PDS_DECLARE_BY_COLUMNS)
 /* The same for one column and all supernodes, by groups of threads on the levels of the elimination tree. ddist is the
  * tree table, of n_tree_threads leaves. The threads' leaves stand in it from entry 16383 (from 0) on, or in
  * panel_bounds if the first word of sn_flags is 777. The last bits of the result may vary from run to run. */
-#define ORVO_PDS_BY_LEVELS_PARAMETERS(T, I)                                                                          \
-  const I *block_size, const I *n_block_rows, const void *unused3 ORVO_PDS_UNREAD, const I *panel_bounds,            \
-      const I *max_sn_rows, const I *n_supernodes, ORVO_PDS_FACTOR_PARAMETERS(T, I), T *rhs, const I *pivot_kind,    \
-      const I *n_tree_threads, const I *ddist, I *sn_flags, const I *factor_kind, const I *unsym, const I *sym_kind, \
-      const I *solve_part, const I *transposed, I *status
+#define ORVO_PDS_BY_LEVELS_PARAMETERS(T, I) \
+  const I* block_size ORVO_PDS_BY_LEVELS_ARGUMENTS(ORVO_PDS_PARAMETER, T, T, I)
 #define ORVO_PDS_DECLARE_BY_LEVELS_OF(copy, values, T, I)                                          \
   ORVO_API void orvo_pds_##copy##blkslv_omp_zep_##values(ORVO_PDS_BY_LEVELS_PARAMETERS(T, I));     \
   ORVO_API void orvo_pds_##copy##blkslv_omp_zep_vbsr_##values(ORVO_PDS_BY_LEVELS_PARAMETERS(T, I), \
@@ -99,19 +117,13 @@ ORVO_PDS_FOR_EACH_COPY(ORVO_PDS_DECLARE_SCATTER)
 
 /* A whole solve, in the caller's order: gathers b into x, substitutes, and scatters into x or b. It serves liborvo.so,
  * whose record pt says whether the values are real or complex, which matrix and phase are meant, and how many threads
- * there are; one real column of a large factor is solved on the tree snode_range. iparm[59] is the partial mode (1: b is
- * zero outside the last iparm[60] rows and x is wanted only there; 2: the first; 3: the second).
+ * there are; one real column of a large factor is solved on the tree snode_range. iparm[59] is the partial mode (1: b
+ * is zero outside the last iparm[60] rows and x is wanted only there; 2: the first; 3: the second).
  *   row_index   with blocks: a supernode's own block columns, then the scalar rows below them
  *   row_snode   the supernode of each (block) row;  solve_ctl: work, as sn_flags above
  *   vbsr_a, vbsr_c   as blk_val_ptr and blk_start;  vbsr_row_start: the first scalar row of each of the caller's blocks
  * Without memory, or if the record asks for the impossible, its solve_status is 1 and its error -1. */
-#define ORVO_PDS_DRIVER_PARAMETERS(R, I)                                                                     \
-  const I *nrhs, void *x, void *b, const I *perm, const void *unused5 ORVO_PDS_UNREAD, const I *snode_start, \
-      const int64_t *snode_rowptr, const I *row_index, const int64_t *l_colptr, const void *l_values,        \
-      const int64_t *u_colptr, const void *u_values, const I *row_snode, const I *pivots, const I *pivots_u, \
-      struct orvo_pds_solver_struct *pt, const int64_t *iparm, void *work, const I *perm_q, const R *scale,  \
-      const I *snode_range, I *solve_ctl, const int64_t *vbsr_a, const int64_t *vbsr_b ORVO_PDS_UNREAD,      \
-      const int64_t *vbsr_c, const I *vbsr_row_start
+#define ORVO_PDS_DRIVER_PARAMETERS(R, I) const I* nrhs ORVO_PDS_DRIVER_ARGUMENTS(ORVO_PDS_PARAMETER, R, R, I)
 #define ORVO_PDS_DECLARE_DRIVER(copy, R, C, I) \
   ORVO_API void orvo_pds_##copy##sssslv_thr_zovuvod(ORVO_PDS_DRIVER_PARAMETERS(R, I));
 ORVO_PDS_FOR_EACH_COPY(ORVO_PDS_DECLARE_DRIVER)

@@ -3,7 +3,7 @@
 //   by vector   the solve driver, column after column; it takes real ones through the tree
 //   by block    gather, the threads share the columns, scatter
 //   by level    column after column: gather, groups of threads on the levels of the tree, scatter
-#include "core/direct_solver/panel_map.hpp"
+#include "direct_solver/solve/arguments.hpp"
 #include "front/solver/memory/memory_store.hpp"
 #include "front/solver/options.hpp"
 #include "front/solver/solve_request.hpp"
@@ -63,20 +63,6 @@ class memory_solve {
  private:
   using calls = solve_calls<T, I>;
 
-  /// The scalars that both schemes take, in the width of the indices
-  struct scheme_arguments : pds::form_switches<I> {
-    I block_size, n, tallest, nsuper, phase, transpose_mode;
-    I status = 0;
-    explicit scheme_arguments(const solve_request<T, I>& request)
-        : pds::form_switches<I>(request.plan.form),
-          block_size(request.record.bs),
-          n(request.record.n),
-          tallest(request.record.work_len),
-          nsuper(request.record.nsuper),
-          phase(request.plan.phase),
-          transpose_mode(request.record.transpose_mode) {}
-  };
-
   /// Of the factor's entries
   double share_of_leaves() const {
     const analysis<I>& f = analysed_;
@@ -90,75 +76,72 @@ class memory_solve {
     return work_.data();
   }
 
-  /// Runs call(routine, further arguments) with the scheme's routine for the factor's storage.
-  template <class Fixed, class Variable, class Call>
-  void with_storage(Fixed fixed, Variable variable, Call&& call) const {
-    if (!analysed_.variable_blocks) return call(fixed);
-    call(variable, analysed_.col_value_start.data(), analysed_.row_offset.data(), analysed_.col_scalar_start.data());
+  /// What both schemes take
+  pds::solve_call<T, I> call_for(int64_t nrhs, T* columns) const {
+    return {.structure = analysed_.structure(),
+            .values = values_,
+            .form = request_.plan.form,
+            .tallest = request_.record.work_len,
+            .phase = request_.plan.phase,
+            .transpose_mode = request_.record.transpose_mode,
+            .nrhs = nrhs,
+            .x = columns,
+            .marks = marks_.data()};
   }
 
   void by_vector(const T* b, T* x) {
     const analysis<I>& f = analysed_;
-    const bool blocks = f.variable_blocks || f.block_size > 1;
-    const I one = 1;
     T* column = work(f.scalar_rows);
     orvo_pds_solver_struct& record = request_.record;
-    // The driver solves in its second argument, and writes b only if the result is wanted there.
+    // The driver solves in `x`, and writes `b` only if the result is wanted there.
     record.result_in_b = b == x ? 1 : 0;
-    calls::driver(&one, b == x ? column : x, const_cast<T*>(b), f.col_global_index.data(), nullptr,
-                  f.super_first_col.data(), (blocks ? f.solve_rows_start : f.super_rows_start).data(),
-                  (blocks ? f.solve_rows : f.super_rows).data(), f.l_col_start.data(), values_.l_values,
-                  f.u_col_start.data(), values_.u_values, f.col_super.data(), values_.col_factor_data,
-                  values_.col_fct_data, &record, request_.iparm, b == x ? nullptr : column, f.perm_q.data(),
-                  scales_.scale.data(), f.snode_range.data(), marks_.data(), f.col_value_start.data(),
-                  f.row_offset.data(), f.col_scalar_start.data(), block_start_);
+    pds::driver_call<T, I> call = {
+        .solver = &record,
+        .iparm = request_.iparm,
+        .structure = f.structure(),
+        .values = {values_.l_values, values_.u_values, values_.col_factor_data, values_.col_fct_data},
+        .tree = f.snode_range.data(),
+        .vbsr_row_start = block_start_,
+        .perm_q = f.perm_q.data(),
+        .scale = scales_.scale.data(),
+        .x = b == x ? column : x,
+        .b = const_cast<T*>(b),
+        .work = b == x ? nullptr : column,
+        .marks = marks_.data()};
+    if (f.variable_blocks || f.block_size > 1) {
+      call.structure.super_rows_start = f.solve_rows_start.data();
+      call.structure.super_rows = f.solve_rows.data();
+    }
+    pds::call_driver(calls::driver, call);
     require(record.solve_status == 0, ORVO_SOLVER_NO_MEMORY);
   }
 
   void by_block(int64_t threads, int64_t nrhs, const T* b, T* x) {
-    const analysis<I>& f = analysed_;
     const pds::driver_plan& plan = request_.plan;
     // The columns are solved in x, unless b lies there.
-    T* lent = work(b == x ? nrhs * f.scalar_rows : request_.scatter_work(nrhs));
+    T* lent = work(b == x ? nrhs * analysed_.scalar_rows : request_.scatter_work(nrhs));
     T* columns = b == x ? lent : x;
     request_.gather(nrhs, b, columns);
-
-    scheme_arguments a(request_);
-    const I team = threads, count = nrhs, first = plan.panels.first, last = plan.panels.last - 1;
-    const I with_diagonal = plan.forward_with_diagonal ? 1 : 0;
-    marks_[0] = 0;
-    marks_[1] = static_cast<I>(plan.partial);
-    with_storage(calls::by_columns, calls::by_columns_vbsr, [&](auto routine, auto... blocks) {
-      routine(&a.block_size, &a.n, &team, &count, &a.tallest, &a.nsuper, &first, &last, f.super_first_col.data(),
-              f.super_rows_start.data(), f.super_rows.data(), f.l_col_start.data(), values_.l_values,
-              f.u_col_start.data(), values_.u_values, values_.col_factor_data, values_.col_fct_data, columns,
-              &a.pivot_mode, marks_.data(), &a.factor_kind, &a.unsymmetric, &a.hermitian_sign, &a.phase,
-              &a.transpose_mode, &with_diagonal, &a.status, blocks...);
-    });
-    require(a.status == 0, ORVO_SOLVER_NO_MEMORY);
+    const pds::columns_options options = {.threads = threads,
+                                          .panels = plan.panels,
+                                          .forward_with_diagonal = plan.forward_with_diagonal,
+                                          .partial = plan.partial};
+    check(pds::call_by_columns(calls::by_columns, calls::by_columns_vbsr, call_for(nrhs, columns), options));
     request_.scatter(nrhs, columns, x, lent);
   }
 
   /// It has no ranges of panels: a partial solve sweeps them all, and it can't stop at a Schur complement.
   void by_level(const T* b, T* x) {
     require(request_.record.trailing_mode == 0, ORVO_SOLVER_NOT_SUPPORTED);
-    const analysis<I>& f = analysed_;
-    T* column = work(f.scalar_rows);
+    T* column = work(analysed_.scalar_rows);
     request_.gather(1, b, column);
-
-    scheme_arguments a(request_);
-    const I leaves = f.dist_threads;
-    marks_[0] = 0;  // the threads' leaves stand in the tree table
-    with_storage(calls::by_levels, calls::by_levels_vbsr, [&](auto routine, auto... blocks) {
-      routine(&a.block_size, &a.n, nullptr, nullptr, &a.tallest, &a.nsuper, f.super_first_col.data(),
-              f.super_rows_start.data(), f.super_rows.data(), f.l_col_start.data(), values_.l_values,
-              f.u_col_start.data(), values_.u_values, values_.col_factor_data, values_.col_fct_data, column,
-              &a.pivot_mode, &leaves, f.snode_range.data(), marks_.data(), &a.factor_kind, &a.unsymmetric,
-              &a.hermitian_sign, &a.phase, &a.transpose_mode, &a.status, blocks...);
-    });
-    require(a.status == 0, ORVO_SOLVER_NO_MEMORY);
+    const I* const table = analysed_.snode_range.data();
+    const pds::solve_tree<I> tree = {analysed_.dist_threads, table, table + pds::panel_bounds_offset};
+    check(pds::call_by_levels(calls::by_levels, calls::by_levels_vbsr, call_for(1, column), tree));
     request_.scatter(1, column, x);
   }
+
+  static void check(int64_t status) { require(status == 0, ORVO_SOLVER_NO_MEMORY); }
 
   const analysis<I>& analysed_;
   const scaling<T>& scales_;
