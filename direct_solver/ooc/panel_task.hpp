@@ -201,7 +201,7 @@ class panel_task {
       T* const record = f_.diag_rec + column * f_.diag_stride();
       record[0] = f_.form.shape == factor_shape::cholesky ? d[0] * d[0] : d[0];
       if (f_.diag_stride() == 2) record[1] = j + 1 < panel.height ? d[1] : T(0);
-      if (p_.diag_l) p_.diag_l[column] = p_.square_diag_l ? d[0] * d[0] : d[0];
+      if (p_.diag_l) p_.diag_l[column] = p_.square_diag_l() ? d[0] * d[0] : d[0];
     }
   }
 

@@ -1,4 +1,5 @@
-// The arguments of a factorization on disk, whatever its kind. include/orvo/pds_disk.h tells their lengths.
+// A factorization or a solve on disk, whatever its kind, as the front hands it over (arguments.hpp).
+// include/orvo/pds_disk.h tells their lengths.
 #pragma once
 
 #include "direct_solver/ooc/stored_factor.hpp"
@@ -26,6 +27,7 @@ struct entry_buffers {
 template <class T, class I>
 struct ooc_problem {
   stored_factor<T, I> factor;
+  int64_t mtype = 0;
   int64_t nthreads = 1;
   int64_t nnz_l = 0;
   bool print = false;
@@ -57,13 +59,13 @@ struct ooc_problem {
   // The diagonals that the caller wants, or null
   T* diag_a = nullptr;
   T* diag_l = nullptr;
-  bool square_diag_l = false;
 
   // The forward sweep, where it is fused
   int64_t nrhs = 0;
   T* rhs = nullptr;
   const I* trans_mode = nullptr;
 
+  bool square_diag_l() const { return mtype == real_definite || mtype == complex_definite; }
   /// A word of the record, as this copy reads it
   int64_t word(int64_t orvo_pds_ooc_control::*field) const { return static_cast<I>(factor.control->*field); }
   int64_t max_panel_rows() const { return word(&orvo_pds_ooc_control::max_panel_rows); }
@@ -90,5 +92,21 @@ struct ooc_outcome {
 /// Factors all panels into the store, and sets the record's solver_error if store or memory fail.
 template <class T, class I>
 ooc_outcome factor_on_disk(ooc_problem<T, I>& problem);
+
+template <class T, class I>
+struct ooc_solve {
+  stored_factor<T, I> factor;
+  int64_t nthreads = 1;
+  int64_t phase = whole_solve;
+  const I* trans_mode = nullptr;
+
+  rhs_block<T> x;  // in the factor's order, solved in place
+  T* work = nullptr;
+  int64_t ldwork = 0;  // its rows for each column of x
+};
+
+/// Sets the record's solver_error if store or memory fail.
+template <class T, class I>
+void solve_on_disk(ooc_solve<T, I>& solve);
 
 }  // namespace orvo::pds

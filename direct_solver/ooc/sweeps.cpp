@@ -1,8 +1,7 @@
 // The solve with a factor on disk: the panels stream past in runs, forward and then backward, and each thread takes its
 // own right-hand sides through all of them. The threads meet only where a run must be read.
 #include "core/serv/split.hpp"
-#include "direct_solver/ooc/stored_factor.hpp"
-#include "orvo/pds_disk.h"
+#include "direct_solver/ooc/problem.hpp"
 #include "services/team.hpp"
 
 namespace orvo::pds {
@@ -84,71 +83,29 @@ class streamed_solve {
   int64_t thread_, team_;
 };
 
-/// `factor` has what only its kind's list holds.
+}  // namespace
+
 template <class T, class I>
-void solve_on_disk(stored_factor<T, I> factor, ORVO_PDS_DISK_SWEEP_PARAMETERS(T, I), const I* trans_mode, T* rhs,
-                   T* work, ORVO_PDS_DISK_PART_PARAMETERS) {
-  factor.structure = {.num_supernodes = *nsuper, .super_first_col = super_first_col, .l_col_start = l_col_start};
-  factor.control = solver;
-  factor.panel_rows = panel_rows;
-  factor.panel_values = panel_values;
+void solve_on_disk(ooc_solve<T, I>& solve) {
+  stored_factor<T, I>& factor = solve.factor;
+  const rhs_block<T> x = solve.x;
   if (!factor.open()) {
-    solver->solver_error = ooc_no_memory;
+    factor.control->solver_error = ooc_no_memory;
     return;
   }
-  const solve_form form = factor.form_for(trans_mode);
-  solve_steps steps = solve_steps_of(*solve_part, factor.panels());
-  if (solver->fuses_forward<I>(*nrhs)) steps.forward = false;
+  const solve_form form = factor.form_for(solve.trans_mode);
+  solve_steps steps = solve_steps_of(solve.phase, factor.panels());
+  if (factor.control->template fuses_forward<I>(x.nrhs)) steps.forward = false;
 
-  const rhs_block<T> x = {rhs, *ldrhs, *nrhs};
-  run_team(std::min(*nthreads, *nrhs), [&](int64_t thread, int64_t team) {
+  run_team(std::min(solve.nthreads, x.nrhs), [&](int64_t thread, int64_t team) {
     const range mine = split_remainder_first(x.nrhs, team, thread);
-    streamed_solve<T, I>(factor, form, x.columns(mine), work + mine.first * *ldwork, thread, team).run(steps);
+    T* const work = solve.work + mine.first * solve.ldwork;
+    streamed_solve<T, I>(factor, form, x.columns(mine), work, thread, team).run(steps);
   });
-  if (factor.store().failed()) solver->solver_error = ooc_store_failed;
+  if (factor.store().failed()) factor.control->solver_error = ooc_store_failed;
 }
 
-/// The solve only reads the pivots.
-template <class T, class I>
-stored_factor<T, I> factor_of(factor_form form, const I* ipiv = nullptr, T* u_values = nullptr,
-                              const I* jpiv = nullptr) {
-  return {.form = form,
-          .rows_only = form.has_u() && !jpiv,
-          .structure = {},
-          .u_values = u_values,
-          .ipiv = const_cast<I*>(ipiv),
-          .jpiv = const_cast<I*>(jpiv)};
-}
+#define INSTANTIATE(T, I) template void solve_on_disk(ooc_solve<T, I>&);
+ORVO_PDS_FOR_EACH_TYPE(INSTANTIATE)
 
-}  // namespace
 }  // namespace orvo::pds
-
-using namespace orvo::pds;
-
-#define EXPORT_OF(name, PARAMETERS, T, I, ...)                                                                         \
-  extern "C" void name(PARAMETERS(T, I)) {                                                                             \
-    if (*nsuper < 1 || *nrhs < 1) return;                                                                              \
-    solve_on_disk<T, I>(factor_of<T, I>(__VA_ARGS__), ldrhs, nrhs, ldwork, nthreads, nsuper, nullptr, super_first_col, \
-                        nullptr, panel_rows, l_col_start, panel_values, trans_mode, rhs, work, nullptr, solve_part,    \
-                        solver);                                                                                       \
-  }
-#define EXPORT_CHOLESKY(name, T, I) \
-  EXPORT_OF(name, ORVO_PDS_DISK_CHOLESKY_SOLVE_PARAMETERS, T, I, {factor_shape::cholesky, orvo::is_complex<T>})
-#define EXPORT_LDL(name, hermitian, T, I) \
-  EXPORT_OF(name, ORVO_PDS_DISK_LDL_SOLVE_PARAMETERS, T, I, indefinite_form(*pivot_kind, hermitian), ipiv)
-#define EXPORT_LU(name, T, I) \
-  EXPORT_OF(name, ORVO_PDS_DISK_LU_SOLVE_PARAMETERS, T, I, {factor_shape::lu}, ipiv, u_values)
-#define EXPORT_UNSYM(name, T, I) \
-  EXPORT_OF(name, ORVO_PDS_DISK_UNSYM_SOLVE_PARAMETERS, T, I, {factor_shape::lu}, ipiv, u_values, jpiv)
-
-#define EXPORT(copy, R, C, I)                                        \
-  EXPORT_CHOLESKY(orvo_pds_##copy##blkslvs_ooc_zovuvod, R, I)        \
-  EXPORT_CHOLESKY(orvo_pds_##copy##ch_blkslvs_ooc_zovuvod, C, I)     \
-  EXPORT_LDL(orvo_pds_##copy##blkldlslvs_ooc_zovuvod, false, R, I)   \
-  EXPORT_LDL(orvo_pds_##copy##ch_blkldlslvs_ooc_zovuvod, true, C, I) \
-  EXPORT_LDL(orvo_pds_##copy##c_blkslvs_ooc_zovuvod, false, C, I)    \
-  EXPORT_LU(orvo_pds_##copy##blkslv_ooc_zovuvod, R, I)               \
-  EXPORT_LU(orvo_pds_##copy##c_blkslv_ooc_zovuvod, C, I)             \
-  EXPORT_UNSYM(orvo_pds_##copy##blkslv_unsym_ooc_zovuvod, R, I)      \
-  EXPORT_UNSYM(orvo_pds_##copy##c_blkslv_unsym_ooc_zovuvod, C, I)
-ORVO_PDS_FOR_EACH_COPY(EXPORT)

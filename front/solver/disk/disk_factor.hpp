@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 
+#include "direct_solver/ooc/stored_factor.hpp"
 #include "front/solver/disk/schedule.hpp"
 #include "front/solver/disk/streams.hpp"
 #include "front/solver/factor_store.hpp"
@@ -69,6 +70,8 @@ class disk_factor final : public factor_store<T, I> {
   };
 
   void create();
+  /// The factor as the layer takes it
+  pds::stored_factor<T, I> stored(const panel_buffers& buffers);
   /// With `rhs`, in the factor's order, the forward sweep of `operation` is made on the way.
   factor_outcome factor_with(real_of<T> threshold, T* rhs, orvo_solver_operation operation);
   factor_outcome call_factorization(real_of<T> threshold, T* rhs, I trans_mode);

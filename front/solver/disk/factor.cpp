@@ -1,6 +1,7 @@
 // Factoring onto disk: the plan for the budget, the file, the work space, and the call of the kind's routine.
 #include <limits>
 
+#include "direct_solver/ooc/arguments.hpp"
 #include "front/solver/disk/disk_factor.hpp"
 #include "front/solver/disk/layer_calls.hpp"
 #include "front/solver/pivot_scales.hpp"
@@ -161,6 +162,20 @@ factor_outcome disk_factor<T, I>::factor_with(real_of<T> threshold, T* rhs, orvo
 }
 
 template <class T, class I>
+pds::stored_factor<T, I> disk_factor<T, I>::stored(const panel_buffers& buffers) {
+  const analysis<I>& a = problem_.plan;
+  return {.form = problem_.form(),
+          .rows_only = problem_.matrix.kind == ORVO_SOLVER_SYMMETRIC_PATTERN,
+          .structure = a.structure(),
+          .control = &kept_->control,
+          .panel_rows = buffers.rows.data(),
+          .panel_values = buffers.l.data(),
+          .u_values = buffers.u.data(),
+          .ipiv = kept_->ipiv.data(),
+          .jpiv = kept_->jpiv.data()};
+}
+
+template <class T, class I>
 factor_outcome disk_factor<T, I>::call_factorization(real_of<T> threshold, T* rhs, I trans_mode) {
   const analysis<I>& a = problem_.plan;
   kept& k = *kept_;
@@ -172,45 +187,45 @@ factor_outcome disk_factor<T, I>::call_factorization(real_of<T> threshold, T* rh
   factor_work<T, I> w(a, z, k.memory.threads);
   const panel_buffers buffers(k.file.store, k.memory.row_capacity, k.memory.value_capacity);
 
-  const pds::factor_form form = problem_.form();
-  const I nsuper = a.num_supernodes, threads = k.memory.threads, n = a.n, work_values = z.work_values(), nrhs = 1;
-  const I print = problem_.options.print_progress, mtype = problem_.matrix.mtype(), value_bytes = sizeof(T);
-  const I pivot_kind = form.shape == pds::factor_shape::single_pivots ? 1 : 0;
-  const I scaling = problem_.scaled() ? 1 : 0;
-  const int64_t want_diag = problem_.options.keep_diagonals ? 1 : 0;
-  const real_of<T>* const scale = problem_.scales.scale.data();
-  I status = 0;
-  I perturbed = 0, positive = 0, negative = 0;
+  pds::ooc_problem<T, I> p = {.factor = stored(buffers),
+                              .mtype = problem_.matrix.mtype(),
+                              .nthreads = k.memory.threads,
+                              .nnz_l = a.l_size,
+                              .print = problem_.options.print_progress != 0,
+                              .threshold = threshold};
+  p.a_values = problem_.matrix.factor_input();
+  p.a_colptr = a.entry_col_start.data();
+  p.u_colptr = a.u_entry_col_start.data();
+  p.scale = problem_.scaled() ? problem_.scales.scale.data() : nullptr;
+  p.a_scale_idx = problem_.matrix.rows.index.data();
+  p.lists = {.nupd = a.super_has_updates.data(),
+             .upd_start = w.upd_start.data(),
+             .upd_fill = w.upd_fill.data(),
+             .upd_src_col = w.upd_src_col.data(),
+             .upd_src_nrows = w.upd_src_nrows.data()};
+  p.xtgt = k.file.target_start.data();
+  p.part_panels = schedule.part_panels.data();
 
-  const auto call = [&](auto routine, auto... of_the_kind) {
-    routine(nullptr, problem_.matrix.rows.index.data(), problem_.matrix.factor_input(), &nsuper, &threads, &n,
-            &a.l_size, nullptr, nullptr, buffers.rows.data(), a.l_col_start.data(), buffers.l.data(), &trans_mode,
-            w.relind_work.data(), w.kmod_iwork.data(), &work_values, w.upd_buf.data(), a.super_has_updates.data(),
-            w.upd_fill.data(), a.col_super.data(), a.super_first_col.data(), k.ipiv.data(), a.entry_col_start.data(),
-            w.a_pos_buf.data(), w.a_map_buf.data(), a.col_global_index.data(), nullptr, schedule.part_panels.data(),
-            nullptr, &print, &status, nullptr, k.diag_a.data(), k.diag_l.data(), &want_diag, &mtype, of_the_kind...,
-            w.upd_start.data(), &z.updates, nullptr, k.file.target_start.data(), w.tgt_cols_buf.data(),
-            w.tgt_nrows_buf.data(), w.upd_src_col.data(), w.upd_src_nrows.data(), &k.control, nullptr, &nrhs, rhs,
-            &value_bytes);
-  };
-  const auto call_lu = [&](auto routine, auto... of_the_kind) {
-    call(routine, nullptr, a.u_col_start.data(), buffers.u.data(), a.u_entry_col_start.data(), w.u_pos_buf.data(),
-         of_the_kind...);
-  };
+  p.relind_work = w.relind_work.data();
+  p.kmod_iwork = w.kmod_iwork.data();
+  p.upd_buf = w.upd_buf.data();
+  p.upd_buf_len = z.work_values();
+  p.a_pos_buf = w.a_pos_buf.data();
+  p.u_pos_buf = w.u_pos_buf.data();
+  p.a_map_buf = w.a_map_buf.data();
+  p.a_scale_buf = w.a_scale_buf.data();
+  p.tgt_cols_buf = w.tgt_cols_buf.data();
+  p.tgt_nrows_buf = w.tgt_nrows_buf.data();
 
-  using layer = disk_calls<T, I>;
-  if (form.shape == pds::factor_shape::cholesky) {
-    call(layer::cholesky, nullptr);
-    if (status == 0) positive = n;
-  } else if (form.has_d()) {
-    call(form.hermitian ? layer::hermitian_ldl : layer::symmetric_ldl, &perturbed, &threshold, scale, &pivot_kind,
-         &scaling, &positive, &negative, w.a_scale_buf.data());
-  } else if (problem_.matrix.kind == ORVO_SOLVER_SYMMETRIC_PATTERN) {
-    call_lu(layer::lu, nullptr);
-  } else {
-    call_lu(layer::unsymmetric_lu, k.jpiv.data(), &perturbed, &threshold, scale, &scaling, w.a_scale_buf.data());
+  if (problem_.options.keep_diagonals) {
+    p.diag_a = k.diag_a.data();
+    p.diag_l = k.diag_l.data();
   }
-  return {status, {perturbed, positive, negative}};
+  p.nrhs = 1;
+  p.rhs = rhs;
+  p.trans_mode = &trans_mode;
+  const pds::ooc_outcome outcome = pds::call_factorization<disk_calls<T, I>>(p);
+  return {outcome.status, outcome.pivots};
 }
 
 /// The LU with row interchanges alone doesn't look at its pivots.

@@ -1,5 +1,6 @@
 // Solving with a factor on disk: gather, the sweeps of the kind, scatter.
 #include "core/serv/reproducibility.hpp"
+#include "direct_solver/ooc/arguments.hpp"
 #include "front/solver/disk/disk_factor.hpp"
 #include "front/solver/disk/layer_calls.hpp"
 #include "front/solver/solve_request.hpp"
@@ -19,29 +20,17 @@ void disk_factor<T, I>::substitute(pds::ooc_phase phase, int64_t columns, T* x, 
                               run_of(k.memory.value_capacity, a.largest_panel, sizeof(T)));
   const scratch<T> work(a.tallest_panel * columns);
 
-  const pds::factor_form form = problem_.form();
-  const I n = a.n, nrhs = columns, tallest = a.tallest_panel, threads = problem_.options.threads;
-  const I nsuper = a.num_supernodes, trans_mode = options.operation;
-  const I pivot_kind = form.shape == pds::factor_shape::single_pivots ? 1 : 0;
-  const int64_t solve_part = options.step;
-  const auto call = [&](auto routine, auto... of_the_kind) {
-    routine(&n, &nrhs, &tallest, &threads, &nsuper, nullptr, a.super_first_col.data(), nullptr, buffers.rows.data(),
-            a.l_col_start.data(), buffers.l.data(), of_the_kind..., nullptr, &solve_part, &k.control);
-  };
-
-  using layer = disk_calls<T, I>;
+  const I trans_mode = options.operation;
+  const pds::ooc_solve<T, I> solve = {.factor = stored(buffers),
+                                      .nthreads = problem_.options.threads,
+                                      .phase = options.step,
+                                      .trans_mode = &trans_mode,
+                                      .x = {x, a.n, columns},
+                                      .work = work.data(),
+                                      .ldwork = a.tallest_panel};
   begin_call(phase);
   check_file();  // rows that were lost would send the sweeps astray
-  if (form.shape == pds::factor_shape::cholesky)
-    call(layer::cholesky_solve, &trans_mode, nullptr, x, work.data(), nullptr);
-  else if (form.has_d())
-    call(form.hermitian ? layer::hermitian_ldl_solve : layer::symmetric_ldl_solve, &trans_mode, k.ipiv.data(), x,
-         work.data(), &pivot_kind, nullptr);
-  else if (problem_.matrix.kind == ORVO_SOLVER_SYMMETRIC_PATTERN)
-    call(layer::lu_solve, nullptr, buffers.u.data(), &trans_mode, k.ipiv.data(), x, work.data(), nullptr);
-  else
-    call(layer::unsymmetric_lu_solve, nullptr, buffers.u.data(), &trans_mode, k.ipiv.data(), k.jpiv.data(), x,
-         work.data(), nullptr);
+  pds::call_solve<disk_calls<T, I>>(solve);
   end_call();
   check_file();
 }
