@@ -205,9 +205,11 @@ void region_watch::leave_out_this_thread() {
     if (clocks_[k].thread.load(relaxed) == self) clocks_[k].thread.store(0, relaxed);
 }
 
-region_watch::~region_watch() {
+region_watch::~region_watch() noexcept(false) {
   if (!of_caller_) return;
-  this_caller.region_ended.store(platform::coarse_time(), relaxed);
+  const double ended = platform::coarse_time();
+  this_caller.region_ended.store(ended, relaxed);
+  if (takes_turn(next_look, ended)) look(ended);  // a pause may follow
   if (watched_ == 0) return;
   double busy = 0;
   for (int64_t k = 0; k < watched_; ++k) {

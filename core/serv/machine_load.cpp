@@ -18,8 +18,10 @@ int64_t load_estimate::update(const machine_look& look) {
   const machine_look before = std::exchange(last_, look);
   const double elapsed = look.now - before.now, own = look.own - before.own;
   if (elapsed <= 0) return count_.get();
-  // What was used during a pause says nothing of the present: until the next look all processors count as free.
-  if (elapsed > long_ago && own < elapsed / 2) return count_.update(0);
+  // What was used during a pause says nothing of the present: until the next look all processors count as free. Before
+  // it all that were ours may have worked until a look was due.
+  const double just_before = interval * static_cast<double>(look.processors - count_.get());
+  if (elapsed > long_ago && own - std::max(0.0, just_before) < elapsed / 2) return count_.update(0);
   return count_.update(std::max(0.0, look.busy - before.busy - own) / elapsed + unseen);
 }
 
@@ -49,7 +51,10 @@ int64_t look_at_machine() {
   const int64_t quota = made_once<platform::GetProcessorQuota>();
   int64_t held = 0;
   if (const double busy = clock.seconds(); busy >= 0)
-    held = estimate.update({.now = platform::exact_time(), .busy = busy, .own = platform::own_processor_time()});
+    held = estimate.update({.now = platform::exact_time(),
+                            .busy = busy,
+                            .own = platform::own_processor_time(),
+                            .processors = clock.processors()});
   return std::min(quota, cores_left(clock.cores(), clock.processors(), held));
 }
 

@@ -27,11 +27,12 @@ class steady_count {
 
 inline constexpr int64_t all_cores = INT32_MAX;
 
-/// One look at the clocks, all in seconds
+/// One look at the clocks, in seconds
 struct machine_look {
   double now = 0;
   double busy = 0;  // what the processors of this process have worked, all together
   double own = 0;   // what this process has worked
+  int64_t processors = 1;
 };
 
 /// Follows from look to look how many processors others use.

@@ -40,7 +40,7 @@ std::vector<int64_t> answers(const std::vector<program>& programs, int tenths) {
     for (caller& c : callers)
       if (runs(c.what)) {
         const double seconds = 50 + 0.1 * now;
-        const int64_t held = c.others.update({.now = seconds, .busy = busy, .own = c.worked});
+        const int64_t held = c.others.update({seconds, busy, c.worked, processors});
         c.answer = cores_left(processors, processors, held);
       }
     seen.push_back(callers[0].answer);
@@ -88,6 +88,15 @@ TEST(machine_load, programs_find_their_share) {
       EXPECT_LE(seen[now], row.most) << row.name << ", " << now << " tenths of a second";
     }
   }
+}
+
+TEST(machine_load, work_just_before_a_pause_does_not_hide_it) {
+  load_estimate others;
+  int64_t held = 0;
+  for (int k = 0; k < 10; ++k) held = others.update({0.1 * k, 0.8 * k, 0.4 * k, processors});
+  EXPECT_EQ(held, 4);
+  // Four processors for 0.1 s more, then 0.6 s of rest in which the others took all
+  EXPECT_EQ(others.update({0.9 + 0.7, 7.2 + 5.6, 3.6 + 0.4, processors}), 0);
 }
 
 TEST(machine_load, a_core_with_two_threads_serves_while_one_is_idle) {
