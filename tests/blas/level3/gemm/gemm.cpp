@@ -127,14 +127,18 @@ TYPED_TEST(gemm, one_row_one_column_depth_one) {
 
 TYPED_TEST(gemm, lost_allocations) {
   using T = TypeParam;
+  const auto check = [&](const product_size& size) {
+    const product_case<T> product('T', 'N', size, T(2), T(0.5));
+    with_failing_allocations([&] { this->check(product, "without some memory"); }, [](int64_t) {});
+  };
+  check({96, 8, 3840});  // layers of the depth
   this->blas_->packed_modes = true;
   for (const auto& [code, size] : {std::pair<int, product_size>{6, {64, 64, 800}},
                                    {6, {136, 96, 100, true}},
                                    {6, {8, 96, 400, true}},
                                    {7, {96, 8, 384}}}) {
     this->core_->cpu_code = code;
-    const product_case<T> product('T', 'N', size, T(2), T(0.5));
-    with_failing_allocations([&] { this->check(product, "without some memory"); }, [](int64_t) {});
+    check(size);
   }
 }
 
