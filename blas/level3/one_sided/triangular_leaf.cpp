@@ -5,6 +5,8 @@
 #include "blas/level3/shared_panel.hpp"
 #include "blas/level3/split.hpp"
 #include "core/blas/gemm/gemm_blocked.hpp"
+#include "core/lapack/auxiliary.hpp"
+#include "core/serv/work_buffer.hpp"
 
 using orvo::line_task;
 using orvo::range;
@@ -125,6 +127,29 @@ void share_right_hand_sides(const triangular_call<T>& own, const orvo::gemm_kern
   });
 }
 
+/// Whether a thread had better work on a copy of its part of B. The sequential routine reads and writes that several
+/// times. Meanwhile the processors fetch ahead, up to 100 KB into the part of the next thread, which loses those lines
+/// each time: in place most threads take up to twice as long as one alone. In large parts that counts less than the
+/// copy, and a complex multiply packs what it reads.
+template <class T>
+bool copy_pays(const level3_call<T>& own) {
+  constexpr int64_t largest = (1 << 20) / sizeof(T);
+  const int64_t elements = own.b.rows * own.b.cols;
+  return elements > 0 && elements <= largest && (own.params.op == blas_op::trsm || !orvo::is_complex<T>);
+}
+
+template <class T>
+void run_on_copy(level3_call<T>& own) {
+  const auto b = own.b;
+  const orvo::work_buffer<T> copy(b.rows * b.cols);
+  if (!copy) return own.run_kernel();
+  own.b.base = copy.data();
+  own.b.ld = b.rows;
+  orvo_lapack_xlacpy('A', b.rows, b.cols, b.base, b.ld, own.b.base, own.b.ld);
+  own.run_kernel();
+  orvo_lapack_xlacpy('A', b.rows, b.cols, own.b.base, own.b.ld, b.base, b.ld);
+}
+
 }  // namespace
 
 template <class T>
@@ -142,6 +167,8 @@ void omp_driver_v2_leaf(const triangular_call<T>& call) {
     gemm_partition_1d(own.b, info, own.kernels.map);
     if (info.compute_mode == mode_shared_a)
       omp_leaf_worker<T>({{own}});
+    else if (copy_pays(own))
+      run_on_copy(own);
     else
       own.run_kernel();
   });

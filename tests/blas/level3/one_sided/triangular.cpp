@@ -155,6 +155,20 @@ TYPED_TEST(triangular, solve_that_halves_a_large_triangle) {
                   side == 'L' ? matrix<T>::random(order, rhs, 1, 2) : matrix<T>::random(rhs, order, 1, 2));
 }
 
+TYPED_TEST(triangular, threads_without_memory_for_a_copy_solve_in_place) {
+  using T = TypeParam;
+  with_threads team(3);
+  const auto a = triangle<T>('U', 90), b = matrix<T>::random(90, 40, 1, 2);
+  matrix<T> expected = b, result = b;
+  orvo_blas_xtrsm('L', 'U', 'N', 'N', b.rows, b.cols, T(2), a.ptr(), a.ld, expected.ptr(), b.ld);
+  with_failing_allocations(
+      [&] {
+        result = b;
+        orvo_blas_trsm('L', 'U', 'N', 'N', b.rows, b.cols, T(2), a.ptr(), a.ld, result.ptr(), b.ld);
+      },
+      [&](int64_t lost) { ASSERT_TRUE(near(result, expected, 80)) << "without block " << lost; });
+}
+
 TYPED_TEST(triangular, multiply_with_shared_panels) {
   using T = TypeParam;
   with_threads team(3);
