@@ -26,7 +26,7 @@ class queue_scheme {
     if (has_schur()) std::fill_n(options_.schur.values, options_.schur.size * options_.schur.size, T(0));
     progress_.open();
     run_team(options_.threads, [&](int64_t thread, int64_t team) {
-      worker me{panel_step<T, I>(call_.job, call_.work[thread]), thread == 0};
+      worker me{panel_step<T, I>(call_.job, call_.work[thread]), team, thread == 0};
       take_panels(me, pass::first, 1, first_queue_);
       if (options_.schur_mode == schur_use::complement_and_factor) {
         team_barrier(team);
@@ -41,6 +41,7 @@ class queue_scheme {
  private:
   struct worker {
     panel_step<T, I> step;
+    int64_t team;
     bool reports;
     bool asked_to_stop = false;  // takes effect after its next panel
     int64_t pending_work = 0;
@@ -49,7 +50,7 @@ class queue_scheme {
   bool has_schur() const { return options_.schur_mode != schur_use::none && options_.schur.size > 0; }
 
   void take_panels(worker& me, pass which, int64_t first, panel_counter& counter) {
-    queue_reader queue(counter, {first, end_}, options_.threads);
+    queue_reader queue(counter, {first, end_}, me.team);
     while (const int64_t position = queue.next()) {
       const int64_t s = options_.threads > 1 ? std::abs(options_.super_order[position - 1]) : position;
       const panel_view<T, I> panel = layout_(s);

@@ -130,7 +130,9 @@ TEST(Queue, WithoutEntriesItFactorsWhatIsThere) {
   call.job = {layout.structure, grid.problem.form(), 0, {}, done.data()};
   call.values = layout.values;
   call.work = {row_map.data(), rel_rows.data(), plan.n, work.data(), area};
-  EXPECT_EQ(pds::factor_by_queue(call, {}).status, 0);
+  pds::queue_options<double, int32_t> options;
+  options.threads = 0;  // as with one
+  EXPECT_EQ(pds::factor_by_queue(call, options).status, 0);
   EXPECT_TRUE(grid.multiplies_out(*store));
   EXPECT_EQ(done, std::vector<int32_t>(plan.num_supernodes, 1));
 }
