@@ -1,7 +1,8 @@
 // What the compute drivers share: one call, and the regions that divide it. From the top down a run goes through
 //
 //   the user's record      commit_descriptor.cpp
-//   its node               core/fft/node.cpp
+//   its node               core/fft/node.cpp. A few long lines go on to four_step.cpp, some by core/fft/long_lines.cpp;
+//                          all else to
 //   a driver               complex.cpp, real.cpp, packed.cpp: which passes there are for a kind of data
 //   the passes             here a box is divided among the threads; core/fft/passes.cpp takes all lines of a part
 //   panels                 core/fft/panel.hpp: neighbouring lines, gathered where they aren't contiguous

@@ -18,9 +18,9 @@ inline bool worth_a_team(double microseconds, double regions = 1) {
 inline constexpr double long_work = 1e9;
 
 /// The threads for a call that takes one thread so long, and costs a team so many regions: 1 where that isn't worth a
-/// team, else what the settings allow in this domain (0: all), but no more than the call's share of the cores
-/// (core/serv/callers.hpp). Without dynamic mode, and in every reproducibility mode, only the settings and the work
-/// decide.
+/// team, or would be done before a sleeping team wakes; else what the settings allow in this domain (0: all), but no
+/// more than the call's share of the cores (core/serv/callers.hpp). Without dynamic mode, and in every reproducibility
+/// mode, only the settings and the work decide.
 ///
 /// The answer follows the machine, so it may differ from one question to the next: ask once a call, and size the work
 /// arrays by the same answer.

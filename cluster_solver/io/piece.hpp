@@ -28,7 +28,7 @@ enum piece_parameter : int {
   last_row = 41
 };
 
-/// orvo_pds_distr_domain: what these four say
+/// What these four say
 struct piece {
   range rows;  // (block) rows, from 0; {0, 0} if there are none
   int64_t block_size;

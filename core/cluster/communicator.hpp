@@ -13,7 +13,7 @@
 
 namespace orvo::cluster {
 
-/// orvo_pds_mpi_tags: every point-to-point message bears one of these.
+/// Every point-to-point message bears one of these.
 enum class tag : int32_t {
   child_graph = 14,
   panel_bounds = 17,

@@ -21,7 +21,7 @@
 
 namespace orvo::pds {
 
-/// In the single machine's table the map, `orvo_pds_panel_bounds`, stands from this entry on.
+/// In the single machine's table the map, `panel_bounds`, stands from this entry on.
 inline constexpr int64_t panel_bounds_offset = 16383;
 /// So many leaves fit before it.
 inline constexpr int64_t most_leaves = 2048;
@@ -71,8 +71,8 @@ ORVO_CORE_API void orvo_pds_new_pdist_calc(const I* tree, int64_t leaves, const 
 /// m / 2 and the rest, the larger share going to the child with more stored entries. A lone member keeps both children,
 /// and has one piece for its nodes of a level; with 8 leaves or more, one piece on level 1 for all its separators.
 ///
-/// `tree_ranks` (orvo_pds_panel_tree_ranks, 2 * leaves pairs, may be null) gets the first and last member of each node.
-/// It is a heap: pair q has the children 2 q + 1 (lower columns, higher members) and 2 q + 2; leaf j is leaves - 1 + j.
+/// `tree_ranks` (2 * leaves pairs, may be null) gets the first and last member of each node. It is a heap: pair q has
+/// the children 2 q + 1 (lower columns, higher members) and 2 q + 2; leaf j is leaves - 1 + j.
 /// For 3 members on 4 leaves it may be   (0,2);   (2,2) (0,1);   (2,2) (2,2) (1,1) (0,0).
 template <class I>
 ORVO_CORE_API void orvo_pds_new_pdist_calc(const I* tree, int64_t leaves, int64_t members, const I* super_first_col,

@@ -1,5 +1,5 @@
-// A factorization or a solve on disk, whatever its kind, as the front hands it over (arguments.hpp).
-// include/orvo/pds_disk.h tells their lengths.
+// A factorization or a solve on disk, whatever its kind, as the front hands it over (arguments.hpp). What the arrays
+// hold, and how long they are, stands in orvo/pds_disk.h under the same names.
 #pragma once
 
 #include "direct_solver/ooc/stored_factor.hpp"

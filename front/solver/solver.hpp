@@ -2,11 +2,11 @@
 //
 // From the top down a call goes through interface.cpp, solver.cpp, which joins the phases, and
 //
-//   analysis     analysis/analysis.cpp and the steps in steps.hpp there. The order is decided in order.cpp there,
-//   around
+//   analysis     analysis/analysis.cpp and the steps in steps.hpp there. The order is decided in order.cpp there, with
 //                direct_solver/ordering/; then direct_solver/symbolic/
-//   factor       memory/factor.cpp, then direct_solver/factor/: entries.cpp, and queue.cpp or tree_levels.cpp.
-//                Each panel takes the steps of panel_step.hpp there, with the kernels of core/direct_solver/kernels/
+//   factor       matrix.cpp copies the values, and analysis/scaling.cpp finds their scales; then memory/factor.cpp and
+//                direct_solver/factor/: entries.cpp, and queue.cpp or tree_levels.cpp. Each panel takes the steps of
+//                panel_step.hpp there, with the kernels of core/direct_solver/kernels/
 //   solve        memory/sweeps.cpp, then direct_solver/solve/
 //   refinement   refinement/refine.cpp
 //

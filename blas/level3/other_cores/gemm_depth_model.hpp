@@ -2,7 +2,7 @@
 // whole product? Regression trees fitted to measurements, one for each precision and for small and large teams.
 //
 // They were measured on the processors before those with AVX-512, and all plans but the many-core ones ask them. With
-// packed kernels of our own no plan is made: layers_pay (layered_product.hpp) decides.
+// AVX-512 no plan is made: layers_pay (layered_product.hpp) decides.
 #pragma once
 
 #include "core/types.hpp"
