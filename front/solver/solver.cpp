@@ -7,11 +7,11 @@
 #include "core/direct_solver/ordering/ordering.hpp"
 #include "core/direct_solver/panel_map.hpp"
 #include "core/serv/heap.hpp"
-#include "front/solver/refinement/checked_solve.hpp"
 #include "front/solver/disk/disk_factor.hpp"
 #include "front/solver/factoring.hpp"
 #include "front/solver/memory/memory_store.hpp"
 #include "front/solver/options.hpp"
+#include "front/solver/refinement/checked_solve.hpp"
 
 namespace orvo::solver {
 namespace {

@@ -4,8 +4,8 @@
 //     orvo_blas_gemm_host     one row, one column or depth 1: vector routines; else one of two generations:
 //       gemm_omp_driver_v2    a region, in which each thread has a part of C (gemm_parts.cpp), or a layer of the depth
 //                             where the result is small (gemm_layers.cpp)
-//         gemm_by_plan        on processors without AVX-512: plan, narrowed operands, and one of the compute modes
-//                             below (blas/level3/other_cores/)
+//         gemm_by_plan        where the core answers as another processor: plan, narrowed operands, and one of the
+//                             compute modes below (blas/level3/other_cores/)
 //       orvo_blas_gemm_omp_driver_v1    the older generation, on plain slices
 //
 // In most products every thread packs blocks of its part and multiplies them (core/blas/gemm/gemm_blocked.cpp, and
@@ -32,7 +32,7 @@ void orvo_blas_gemm_omp_driver_v1(char transa, char transb, int64_t m, int64_t n
 /// The generation that works on records, on call.info.num_threads threads (at least 2)
 template <class T>
 void gemm_omp_driver_v2(const level3_call<T>& call);
-/// The same for processors without AVX-512, for cores that let threads share packed panels, and for alpha 0 or depth 0
+/// The same where the core answers as another processor or lets threads share packed panels, and for alpha 0 or depth 0
 template <class T>
 void gemm_by_plan(const level3_call<T>& call);
 

@@ -1,8 +1,8 @@
 // For small results and a long depth: does the team finish earlier when every thread takes a part of the depth of the
 // whole product? Regression trees fitted to measurements, one for each precision and for small and large teams.
 //
-// They were measured on the processors before those with AVX-512, and all plans but the many-core ones ask them. With
-// AVX-512 no plan is made: layers_pay (layered_product.hpp) decides.
+// They were measured on the processors before those with AVX-512, and all plans but the many-core ones ask them. On
+// the usual road no plan is made: layers_pay (layered_product.hpp) decides.
 #pragma once
 
 #include "core/types.hpp"

@@ -1,5 +1,5 @@
-// How threads divide a matrix product on processors without AVX-512: functions of the sizes and of what the core
-// answers about the machine, without a look at the matrices.
+// How threads divide a matrix product where the core answers as another processor: functions of the sizes and of these
+// answers, without a look at the matrices.
 #pragma once
 
 #include "blas/level3/gemm/gemm_plan.hpp"

@@ -9,12 +9,12 @@ namespace orvo::solver {
 template <class T, class I>
 struct memory_calls;
 
-#define ORVO_MEMORY_ROUTINES_OF(copy, values, T, I)                             \
-  template <>                                                                   \
-  struct memory_calls<T, I> {                                                   \
-    static constexpr auto queue = orvo_pds_##copy##blkl_ll_##values;            \
-    static constexpr auto queue_vbsr = orvo_pds_##copy##blkl_ll_vbsr_##values;  \
-    static constexpr auto tree_levels = orvo_pds_##copy##blkl_omp_zep_##values; \
+#define ORVO_MEMORY_ROUTINES_OF(copy, values, T, I)                                       \
+  template <>                                                                             \
+  struct memory_calls<T, I> {                                                             \
+    static constexpr auto queue = orvo_pds_##copy##blkl_ll_##values;                      \
+    static constexpr auto queue_vbsr = orvo_pds_##copy##blkl_ll_vbsr_##values;            \
+    static constexpr auto tree_levels = orvo_pds_##copy##blkl_omp_zep_##values;           \
     static constexpr auto tree_levels_vbsr = orvo_pds_##copy##blkl_omp_zep_vbsr_##values; \
   };
 #define ORVO_MEMORY_ROUTINES(copy, R, C, I) \

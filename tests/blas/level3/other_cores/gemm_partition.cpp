@@ -1,4 +1,4 @@
-// The plans of the matrix product for processors without AVX-512
+// The plans of the matrix product where the core answers as another processor
 #include "blas/level3/other_cores/gemm_partition.hpp"
 
 #include <gtest/gtest.h>
