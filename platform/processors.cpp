@@ -176,6 +176,14 @@ int64_t processors_of_this_thread() {
   return count_processors(mask);
 }
 
+/// The fourth word of "0.20 0.18 0.12 2/80 11206"
+int64_t running_threads() {
+  double loads[3];
+  int64_t running = 1;
+  open("/proc/loadavg") >> loads[0] >> loads[1] >> loads[2] >> running;
+  return running;
+}
+
 int64_t processors_of_team() {
   const int64_t own = processors_of_this_thread();
   if (orvo_core_seam.allowed_processors || omp_get_num_places() > 0) return own;

@@ -35,6 +35,9 @@ ORVO_CORE_API int64_t processors_of_this_thread();
 /// Opens a parallel region to ask each thread of the team.
 ORVO_CORE_API int64_t processors_of_team();
 
+/// Threads of the whole machine that run or wait for a processor at this moment, the calling one included
+ORVO_CORE_API int64_t running_threads();
+
 /// Tells how long the processors that this process may use have worked since the machine started. Work that is nicer
 /// than normal isn't counted, for it makes room at once, unless this process is nicer itself.
 class ORVO_CORE_API busy_clock {

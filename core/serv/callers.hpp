@@ -1,6 +1,7 @@
 // Which share of the machine a call gets:
 //
-//   1. Ours are all cores but those that other programs used in the last tenth of a second (machine_load.hpp).
+//   1. Ours are all cores but those that other programs used in the last tenth of a second, or use still after
+//      a pause of ours (machine_load.hpp).
 //   2. Threads of this process that are busy, but don't call the library, keep theirs.
 //   3. A call gets what the other callers leave of the rest, and never less than an equal part of it.
 //

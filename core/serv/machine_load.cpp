@@ -1,6 +1,7 @@
 #include "core/serv/machine_load.hpp"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cmath>
 #include <utility>
@@ -18,11 +19,16 @@ int64_t load_estimate::update(const machine_look& look) {
   const machine_look before = std::exchange(last_, look);
   const double elapsed = look.now - before.now, own = look.own - before.own;
   if (elapsed <= 0) return count_.get();
-  // What was used during a pause says nothing of the present: until the next look all processors count as free. Before
-  // it all that were ours may have worked until a look was due.
+  const double others = std::max(0.0, look.busy - before.busy - own) / elapsed;
+  // Before a pause all that were ours may have worked until a look was due.
   const double just_before = interval * static_cast<double>(look.processors - count_.get());
-  if (elapsed > long_ago && own - std::max(0.0, just_before) < elapsed / 2) return count_.update(0);
-  return count_.update(std::max(0.0, look.busy - before.busy - own) / elapsed + unseen);
+  if (elapsed > long_ago && own - std::max(0.0, just_before) < elapsed / 2) {
+    // What others used meanwhile may have ended: those count that still run. More than half of the processors may
+    // belong to a program that calls this library, too, and makes room when it sees us.
+    const int64_t still = std::min(std::lround(others), look.running);
+    return count_.update(2 * still > look.processors ? 0 : static_cast<double>(still));
+  }
+  return count_.update(others + unseen);
 }
 
 namespace {
@@ -44,6 +50,13 @@ void in_copy() {
 
 platform::busy_clock start_clock() { return {}; }
 
+int64_t running_threads_of_others() {
+  std::array<int32_t, 64> own;
+  const int64_t threads = platform::threads_of_process(own.data(), std::ssize(own));
+  const int64_t running = std::count_if(own.begin(), own.begin() + threads, platform::is_running);
+  return std::max<int64_t>(0, platform::running_threads() - std::max<int64_t>(1, running));
+}
+
 }  // namespace
 
 int64_t look_at_machine() {
@@ -54,7 +67,8 @@ int64_t look_at_machine() {
     held = estimate.update({.now = platform::exact_time(),
                             .busy = busy,
                             .own = platform::own_processor_time(),
-                            .processors = clock.processors()});
+                            .processors = clock.processors(),
+                            .running = running_threads_of_others()});
   return std::min(quota, cores_left(clock.cores(), clock.processors(), held));
 }
 

@@ -33,6 +33,7 @@ struct machine_look {
   double busy = 0;  // what the processors of this process have worked, all together
   double own = 0;   // what this process has worked
   int64_t processors = 1;
+  int64_t running = 0;  // threads of others that want to run at this moment
 };
 
 /// Follows from look to look how many processors others use.

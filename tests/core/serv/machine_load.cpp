@@ -99,6 +99,26 @@ TEST(machine_load, work_just_before_a_pause_does_not_hide_it) {
   EXPECT_EQ(others.update({0.9 + 0.7, 7.2 + 5.6, 3.6 + 0.4, processors}), 0);
 }
 
+// A program that calls now and then sees only what others used since its last call.
+TEST(machine_load, after_a_pause_those_count_that_still_run) {
+  const struct {
+    const char* name;
+    double used;      // by others, on average during the pause
+    int64_t running;  // of them, now
+    int64_t held;
+  } rows[] = {
+      {"steady company", 4, 4, 4},
+      {"it has ended", 8, 0, 0},
+      {"it has just begun, or may use other processors", 0, 4, 0},
+      {"another caller makes room when it sees us", 8, 8, 0},
+  };
+  for (const auto& row : rows) {
+    load_estimate others;
+    others.update({10, 0, 0, processors});
+    EXPECT_EQ(others.update({11, row.used, 0, processors, row.running}), row.held) << row.name;
+  }
+}
+
 TEST(machine_load, a_core_with_two_threads_serves_while_one_is_idle) {
   EXPECT_EQ(cores_left(64, 128, 20), 44);
   EXPECT_EQ(cores_left(64, 128, 64), 64);
