@@ -1,6 +1,7 @@
 #include "core/serv/callers.hpp"
 
 #include <cmath>
+#include <new>
 #include <optional>
 
 #include "core/serv/machine_load.hpp"
@@ -72,7 +73,10 @@ void note_busy_threads(double measured) {
 
 void look(double now) {
   const turn alone(estimates_lock);
-  left_by_others.store(look_at_machine(), relaxed);
+  try {
+    left_by_others.store(look_at_machine(), relaxed);
+  } catch (const std::bad_alloc&) {  // what was known still holds
+  }
   // Busy threads may have left no team to watch: half of what is known is forgotten.
   if (now - last_watch > load_estimate::interval) note_busy_threads(0);
 }
@@ -205,7 +209,7 @@ void region_watch::leave_out_this_thread() {
     if (clocks_[k].thread.load(relaxed) == self) clocks_[k].thread.store(0, relaxed);
 }
 
-region_watch::~region_watch() noexcept(false) {
+region_watch::~region_watch() {
   if (!of_caller_) return;
   const double ended = platform::coarse_time();
   this_caller.region_ended.store(ended, relaxed);

@@ -40,7 +40,7 @@ class ORVO_CORE_API region_watch {
  public:
   /// So many threads get a part of the work. Inside another region it does nothing.
   region_watch(int64_t team, bool nested);
-  ~region_watch() noexcept(false);  // a look at the machine takes memory
+  ~region_watch();
   region_watch(const region_watch&) = delete;
 
   /// Each thread of the region calls it, so that it isn't taken for one of the others.

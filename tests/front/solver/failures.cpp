@@ -160,15 +160,9 @@ TEST_P(Failures, EveryAllocationOfASolveWithChangedValues) {
 TEST_P(Failures, EveryAllocationOfASolveThatMovesTheRows) {
   // The large entries have left the diagonal since the analysis.
   sparse_system<double> a(ORVO_SOLVER_GENERAL, 200);
-  const auto set_values = [&](double diagonal, double beside) {
-    for (int64_t i = 0; i < a.n(); ++i) {
-      a.set(i, i, diagonal);
-      a.set(i, (i + 1) % a.n(), beside);
-    }
-  };
-  set_values(1, 0);
+  a.set_ring(1, 0);
   const caller_matrix<double> analysed(a);
-  set_values(0, 1);
+  a.set_ring(0, 1);
   const caller_matrix<double> stored(a);
   const std::vector<double> b = random_values<double>(a.n());
   std::vector<double> x;

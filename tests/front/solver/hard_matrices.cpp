@@ -306,16 +306,10 @@ TEST(NewValues, MoveTheRowsWithTheLargeEntries) {
   const scratch_directory directory;
   for (const orvo_solver_options& options : {orvo_solver_options{}, directory.options(0, 2)}) {
     sparse_system<double> a(ORVO_SOLVER_GENERAL, 200);
-    const auto set_values = [&](double diagonal, double beside) {
-      for (int64_t i = 0; i < a.n(); ++i) {
-        a.set(i, i, diagonal);
-        a.set(i, (i + 1) % a.n(), beside);
-      }
-    };
-    set_values(1, 0);
+    a.set_ring(1, 0);
     const solver_handle solver(caller_matrix<double>(a).description(), options);
     for (const bool on_diagonal : {true, false, true}) {
-      set_values(on_diagonal ? 1 : 0, on_diagonal ? 0 : 1);
+      a.set_ring(on_diagonal ? 1 : 0, on_diagonal ? 0 : 1);
       ASSERT_EQ(solver.factor(caller_matrix<double>(a).values), ORVO_SOLVER_OK);
       EXPECT_TRUE(solved(solver, a, 3)) << on_diagonal;
     }

@@ -30,6 +30,13 @@ struct sparse_system {
     rows[i][j] = hermitian && i == j ? T(std::real(value)) : value;
     if (one_triangle() && i != j) rows[j][i] = hermitian ? conjugate(value) : value;
   }
+  /// Of each row the diagonal entry and the next one; the last row goes on in the first column.
+  void set_ring(T diagonal, T beside) {
+    for (int64_t i = 0; i < n(); ++i) {
+      set(i, i, diagonal);
+      set(i, (i + 1) % n(), beside);
+    }
+  }
   T at(int64_t i, int64_t j) const {
     const auto entry = rows[i].find(j);
     return entry == rows[i].end() ? T(0) : entry->second;
