@@ -17,14 +17,13 @@ void* open_adapter(const char* file, const char* symbol) {
   const std::lock_guard turn(opening);
   // The loader knows the folder from which it took the core. Neither the program's working directory nor a search path
   // has a say in which file is opened.
+  // Its record of the core serves as a handle. So would what dlopen returns, but in a process that is just ending, that
+  // would first start the core and the OpenMP runtime a second time.
   Dl_info self;
-  if (!dladdr(reinterpret_cast<void*>(&open_adapter), &self)) return nullptr;
-  void* core = dlopen(self.dli_fname, RTLD_LAZY | RTLD_NOLOAD);
-  if (!core) return nullptr;
+  void* core = nullptr;
+  if (!dladdr1(reinterpret_cast<void*>(&open_adapter), &self, &core, RTLD_DL_LINKMAP)) return nullptr;
   char folder[PATH_MAX];
-  const bool found = dlinfo(core, RTLD_DI_ORIGIN, folder) == 0;
-  dlclose(core);
-  if (!found) return nullptr;
+  if (dlinfo(core, RTLD_DI_ORIGIN, folder) != 0) return nullptr;
 
   char path[PATH_MAX];
   if (snprintf(path, sizeof path, "%s/%s", folder, file) >= static_cast<int>(sizeof path)) return nullptr;

@@ -34,3 +34,16 @@ TEST(adapter, serves_copies_of_the_process_that_are_made_while_other_threads_ope
     ASSERT_EQ(done, true);
   }
 }
+
+TEST(adapter, opens_while_the_process_ends) {
+  // The last streams are flushed after all libraries have ended.
+  const auto flush = [](void*, const char*, size_t) -> ssize_t {
+    prepare();
+    _exit(0);
+  };
+  EXPECT_TRUE(copy_gets_through([&] {
+    FILE* const last = fopencookie(nullptr, "w", {.read = nullptr, .write = flush, .seek = nullptr, .close = nullptr});
+    fputc('x', last);
+    exit(1);
+  }));
+}
