@@ -53,7 +53,7 @@ int64_t thread_budget(int32_t domain, double microseconds, double regions) {
   if (!worth_a_team(microseconds, regions)) return 1;
   const int64_t allowed = largest_budget(domain);
   if (allowed == 1) return 1;
-  if (!exact_teams() && finishes_before_team_wakes(microseconds)) return 1;
+  if (!exact_teams() && better_alone(microseconds)) return 1;
   return std::min(allowed, most_threads());
 }
 

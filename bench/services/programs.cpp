@@ -7,6 +7,7 @@
 #include <omp.h>
 #include <sched.h>
 
+#include <atomic>
 #include <filesystem>
 #include <functional>
 #include <string>
@@ -14,7 +15,9 @@
 
 #include "bench/support/busy_programs.hpp"
 #include "bench/support/in_place.hpp"
+#include "bench/support/sparse.hpp"
 #include "orvo/lapack.h"
+#include "orvo/spblas.h"
 
 using namespace orvo::bench;
 
@@ -22,11 +25,14 @@ namespace {
 
 // --- the calls, which return their milliseconds
 
+constexpr int64_t step = 1;
+constexpr double one = 1, tiny = 1e-12;
+
 class product {
  public:
   explicit product(int64_t n) : n_(n), a_(random_array<double>(n * n)), c_(a_) {}
   double operator()() {
-    constexpr double one = 1, zero = 0;
+    constexpr double zero = 0;
     return 1e3 * seconds([&] {
              orvo_blas_dgemm("N", "N", &n_, &n_, &n_, &one, a_.data(), &n_, a_.data(), &n_, &zero, c_.data(), &n_);
            });
@@ -35,6 +41,32 @@ class product {
  private:
   int64_t n_;
   std::vector<double> a_, c_;
+};
+
+double vector_update(int64_t n, const double* x, double* y) {
+  return 1e3 * seconds([&] { orvo_blas_daxpy(&n, &tiny, x, &step, y, &step); });
+}
+
+/// y += 1e-12 op(A) x, with any of the calls that take these arguments
+class matrix_vector {
+ public:
+  explicit matrix_vector(int64_t n) : n_(n), a_(random_array<double>(n * n)), x_(random_array<double>(2 * n)) {}
+  double multiply() {
+    return 1e3 * seconds([&] {
+             orvo_blas_dgemv("N", &n_, &n_, &tiny, a_.data(), &n_, x_.data(), &step, &one, &x_[n_], &step);
+           });
+  }
+  double multiply_symmetric() {
+    return 1e3 *
+           seconds([&] { orvo_blas_dsymv("L", &n_, &tiny, a_.data(), &n_, x_.data(), &step, &one, &x_[n_], &step); });
+  }
+  double update() {
+    return 1e3 * seconds([&] { orvo_blas_dger(&n_, &n_, &tiny, x_.data(), &step, &x_[n_], &step, a_.data(), &n_); });
+  }
+
+ private:
+  int64_t n_;
+  std::vector<double> a_, x_;
 };
 
 double factor(int64_t n, double* a) {
@@ -282,6 +314,161 @@ times calls_after_pauses() {
   return {mean(8 * pause, pause_and_call)};
 }
 
+/// From 50 ms after the first call on. No larger call comes before.
+template <class Call>
+times in_a_new_process(Call&& call) {
+  mean(std::chrono::duration<double>(0.05), call);
+  return {mean(measured, call)};
+}
+
+times new_process_with_a_shallow_product() {
+  constexpr int64_t n = 5000, depth = 8;
+  const std::vector<double> a = random_array<double>(n * depth);
+  std::vector<double> c(n * n);
+  return in_a_new_process([&] {
+    return 1e3 * seconds([&] {
+             orvo_blas_dgemm("N", "T", &n, &n, &depth, &one, a.data(), &n, a.data(), &n, &one, c.data(), &n);
+           });
+  });
+}
+
+template <int order, double (matrix_vector::*routine)()>
+times new_process_with() {
+  matrix_vector a(order);
+  return in_a_new_process([&] { return (a.*routine)(); });
+}
+
+times new_process_with_interchanges() {
+  constexpr int64_t n = 4000;
+  std::vector<double> a = random_array<double>(n * n);
+  std::vector<int64_t> pivots(n);
+  std::minstd_rand random(1);
+  for (int64_t k = 0; k < n; ++k) pivots[k] = k + 1 + random() % (n - k);
+  return in_a_new_process(
+      [&] { return 1e3 * seconds([&] { orvo_lapack_dlaswp(&n, a.data(), &n, &step, &n, pivots.data(), &step); }); });
+}
+
+times new_process_with_a_sparse_product() {
+  constexpr int32_t n = 1'000'000;
+  sparse a{n};
+  std::minstd_rand random(1);
+  for (int32_t i = 0; i < n; ++i, a.end_row())
+    for (int k = 0; k < 7; ++k) a.add(random() % n);
+  const std::vector<double> x(n, 1);
+  std::vector<double> y(n);
+  return in_a_new_process([&] {
+    return 1e3 * seconds([&] {
+             orvo_spblas_lp64_orvo_dcsrmv("N", &n, &n, &one, "G--F", a.value.data(), a.column.data(), a.start.data(),
+                                          a.start.data() + 1, x.data(), &tiny, y.data());
+           });
+  });
+}
+
+times new_process_that_works_in_between() {
+  product multiply(600);
+  return in_a_new_process([&] {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(20);
+    while (std::chrono::steady_clock::now() < end) continue;
+    return multiply();
+  });
+}
+
+/// Starts one short program after another, as a build does.
+void build_for_ever() {
+  std::minstd_rand random(getpid());
+  while (true) {
+    const std::chrono::milliseconds length(20 + random() % 400);
+    const pid_t compiler = fork();
+    if (compiler == 0) {
+      prctl(PR_SET_PDEATHSIG, SIGKILL);
+      const auto end = std::chrono::steady_clock::now() + length;
+      while (std::chrono::steady_clock::now() < end) continue;
+      _exit(0);
+    }
+    waitpid(compiler, nullptr, 0);
+  }
+}
+
+template <class Call>
+times beside_a_build(Call&& call) {
+  const busy_programs jobs(8, build_for_ever);
+  jobs.keep_busy(8);
+  mean(noticed(0.4), call);
+  return {mean(std::chrono::duration<double>(2), call)};
+}
+
+times small_calls_beside_a_build() {
+  product multiply(100);
+  matrix_vector a(500);
+  constexpr int64_t n = 100'000;
+  std::vector<double> x(n), y(n);
+  return beside_a_build([&] { return multiply() + a.multiply() + vector_update(n, x.data(), y.data()); });
+}
+
+template <int order>
+times products_beside_a_build() {
+  return beside_a_build(product(order));
+}
+
+times factors_beside_a_build() {
+  constexpr int64_t n = 600;
+  const std::vector<double> input = random_array<double>(n * n);
+  std::vector<double> a;
+  return beside_a_build([&] {
+    a = input;
+    return factor(n, a.data());
+  });
+}
+
+/// The time of both
+times in_turns_with_own_team() {
+  product multiply(200);
+  return {steady_mean([&] {
+    return 1e3 * seconds([&] {
+#pragma omp parallel for schedule(static) num_threads(4)
+             for (int k = 0; k < 64; ++k)
+               for (int i = 0; i < 1000; ++i) asm volatile("");
+             multiply();
+           });
+  })};
+}
+
+/// With the BLAS that other programs bring along, whose threads spin between its calls
+template <int order>
+times in_turns_with_another_blas() {
+  void* const other = dlopen("/usr/lib/x86_64-linux-gnu/openblas-pthread/libopenblas.so.0", RTLD_NOW | RTLD_DEEPBIND);
+  if (!other) {
+    fprintf(stderr, "%s\n", dlerror());
+    exit(1);
+  }
+  using gemm_type = void(const char*, const char*, const int*, const int*, const int*, const double*, const double*,
+                         const int*, const double*, const int*, const double*, double*, const int*);
+  const auto their_dgemm = reinterpret_cast<gemm_type*>(dlsym(other, "dgemm_"));
+  constexpr int n = order;
+  const std::vector<double> a = random_array<double>(n * n);
+  std::vector<double> c = a;
+  product multiply(order);
+  return {steady_mean([&] {
+    return 1e3 * seconds([&] {
+             their_dgemm("N", "N", &n, &n, &n, &one, a.data(), &n, a.data(), &n, &tiny, c.data(), &n);
+             multiply();
+           });
+  })};
+}
+
+times beside_threads_that_sleep() {
+  std::atomic<int> called = 0;
+  std::vector<std::jthread> sleepers;
+  for (int k = 0; k < 20; ++k)
+    sleepers.emplace_back([&](const std::stop_token& stop) {
+      product(600)();
+      ++called;
+      while (!stop.stop_requested()) std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    });
+  while (called < 20) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  return {steady_mean(product(200))};
+}
+
 struct program {
   const char* name;
   times (*run)();
@@ -317,6 +504,21 @@ const program programs[] = {
     {"steady dgemm 1000, pinned caller", pinned_caller},
     {"steady dgemm 1000 after 12 ms pauses", calls_after_pauses<12>},
     {"steady dgemm 1000 after 150 ms pauses", calls_after_pauses<150>},
+    {"new: dgemm 5000 x 5000, depth 8", new_process_with_a_shallow_product},
+    {"new: dgemv 5000", new_process_with<5000, &matrix_vector::multiply>},
+    {"new: dgemv 7000", new_process_with<7000, &matrix_vector::multiply>},
+    {"new: dger 5000", new_process_with<5000, &matrix_vector::update>},
+    {"new: dsymv 7000", new_process_with<7000, &matrix_vector::multiply_symmetric>},
+    {"new: dlaswp 4000", new_process_with_interchanges},
+    {"new: sparse A x, 7 million entries", new_process_with_a_sparse_product},
+    {"new: dgemm 600 after 20 ms of own work", new_process_that_works_in_between},
+    {"beside a build: dgemm 100, dgemv, daxpy", small_calls_beside_a_build},
+    {"beside a build: dgemm 300", products_beside_a_build<300>},
+    {"beside a build: dgetrf 600", factors_beside_a_build},
+    {"in turns with 4 own threads, dgemm 200", in_turns_with_own_team},
+    {"in turns with another BLAS, dgemm 200", in_turns_with_another_blas<200>},
+    {"in turns with another BLAS, dgemm 400", in_turns_with_another_blas<400>},
+    {"beside 20 threads that sleep, dgemm 200", beside_threads_that_sleep},
 };
 
 // --- the measurement

@@ -6,6 +6,7 @@
 
 #include "core/serv/machine_load.hpp"
 #include "core/serv/services.hpp"
+#include "core/serv/team_or_alone.hpp"
 #include "core/test_seam.h"
 #include "platform/system.hpp"
 
@@ -14,6 +15,10 @@ namespace orvo {
 namespace {
 
 constexpr auto relaxed = std::memory_order_relaxed;
+
+constexpr double until_asleep = 0.006;               // after their last region the runtime's threads spin so long
+constexpr double to_wake = 300e-6, to_start = 5e-3;  // what a region then takes longer
+constexpr double not_judged = 1000;                  // seconds; calls that state no time have far more
 
 /// What is known of a thread that calls the library; times in seconds
 struct caller {
@@ -25,8 +30,11 @@ struct caller {
 
   // For the thread alone
   bool listed = false;
-  double last_call = -1, alone = 0;  // since the runtime's threads sleep: when, and microseconds of work
-  double counted = -1;               // when it has counted the others
+  double first_call = -1, last_call = -1;
+  double alone = 0;                             // seconds of work since the runtime's threads sleep
+  call_round round = {.expected = not_judged};  // the present one
+  team_or_alone judgement;
+  double counted = -1;  // when it has counted the others
   company others;
 
   void enlist();
@@ -156,6 +164,23 @@ void in_copy() {
 }
 [[maybe_unused]] const int fork_is_watched = platform::on_fork(nullptr, in_copy);
 
+/// How long a region that begins now waits for its team
+double delay_of_team(const caller& self, double now) {
+  if (now - self.region_ended.load(relaxed) < until_asleep) return 0;
+  return self.team.load(relaxed) > 0 ? to_wake : to_start;
+}
+
+/// Whether one thread is done before the team is there. A thread gets its first one when it has called for as long as
+/// starting that takes: a call may take much longer than it states.
+bool ends_before_team_comes(caller& self, double now, double expected) {
+  const double delay = delay_of_team(self, now);
+  if (self.first_call < 0) self.first_call = now;
+  if (delay == 0) return false;
+  if (self.round.whole > until_asleep) self.alone = 0;
+  self.alone += expected;
+  return self.alone < to_wake || now - self.first_call + expected < delay;
+}
+
 }  // namespace
 
 int64_t cores_for_call(int64_t least) {
@@ -172,20 +197,24 @@ int64_t cores_for_call(int64_t least) {
   return share_of_call(cores, self.others);
 }
 
-bool finishes_before_team_wakes(double microseconds) {
-  constexpr double until_asleep = 0.006, to_wake = 300, to_start = 5000;
+bool better_alone(double microseconds) {
   if (!orvo_core_seam.follow_load) return false;
   caller& self = this_caller;
-  const double now = platform::coarse_time();
-  if (now - self.region_ended.load(relaxed) < until_asleep) return false;
-  if (now - self.last_call > until_asleep) self.alone = 0;
+  const double now = platform::exact_time(), expected = 1e-6 * microseconds;
+  self.round.whole = now - self.last_call;
   self.last_call = now;
-  self.alone += microseconds;
-  return self.alone < (self.team.load(relaxed) > 0 ? to_wake : to_start);
+  if (self.round.expected < not_judged) self.judgement.learn(self.round);
+  const bool better = self.judgement.alone(expected) || ends_before_team_comes(self, now, expected);
+  self.round = {.expected = expected};
+  return better;
 }
 
 region_watch::region_watch(int64_t team, bool nested) : of_caller_(this_caller.listed && !nested) {
   if (!of_caller_) return;
+  began_ = platform::exact_time();
+  began_ += delay_of_team(this_caller, began_);
+  is_judged_ = team > 1 && !this_caller.round.had_team;
+  if (is_judged_) this_caller.round.had_team = true;
   this_caller.team.store(team, relaxed);
   this_caller.region_ended.store(not_yet, relaxed);
   // Only a lone caller can tell its team from other threads.
@@ -211,7 +240,8 @@ void region_watch::leave_out_this_thread() {
 
 region_watch::~region_watch() {
   if (!of_caller_) return;
-  const double ended = platform::coarse_time();
+  const double ended = platform::exact_time();
+  if (is_judged_) this_caller.round.in_region = std::max(0.0, ended - began_);
   this_caller.region_ended.store(ended, relaxed);
   if (takes_turn(next_look, ended)) look(ended);  // a pause may follow
   if (watched_ == 0) return;

@@ -4,6 +4,7 @@
 //      a pause of ours (machine_load.hpp).
 //   2. Threads of this process that are busy, but don't call the library, keep theirs.
 //   3. A call gets what the other callers leave of the rest, and never less than an equal part of it.
+//   4. One thread, where that is done before a team wakes, or where teams have been slower of late (team_or_alone.hpp).
 //
 //   8 cores, 1 used by another program, 1 own busy thread:   one caller -> 6,   beside another one that has all 6 -> 3
 #pragma once
@@ -29,13 +30,13 @@ constexpr int64_t share_of_call(int64_t cores_left, const company& others) {
 /// The cores for a call of this thread, at least 1. So many as `least` belong to this process whatever others do.
 ORVO_CORE_API int64_t cores_for_call(int64_t least);
 
-/// Whether this call, which takes one thread so long, does better without a team because the runtime's threads sleep,
-/// as they do after a pause, or aren't there yet: waking them takes some 300 microseconds, starting them far more.
-ORVO_CORE_API bool finishes_before_team_wakes(double microseconds);
+/// Whether this call, which takes one thread so long, does better without a team: it is done before the team wakes, or
+/// teams have lost to one thread of late (team_or_alone.hpp).
+ORVO_CORE_API bool better_alone(double microseconds);
 
-/// Accompanies each region on the thread that opens it. Now and then it watches which other threads of the process keep
-/// a core busy during the region: over a longer time a program that takes turns between its own threads and our calls
-/// would seem busy.
+/// Accompanies each region on the thread that opens it, and takes its time. Now and then it watches which other threads
+/// of the process keep a core busy during the region: over a longer time a program that takes turns between its own
+/// threads and our calls would seem busy.
 class ORVO_CORE_API region_watch {
  public:
   /// So many threads get a part of the work. Inside another region it does nothing.
@@ -55,7 +56,9 @@ class ORVO_CORE_API region_watch {
   };
   void leave_out_this_thread();
 
-  const bool of_caller_;  // the settings alone decide for a thread that has never asked for its share
+  const bool of_caller_;    // the settings alone decide for a thread that has never asked for its share
+  bool is_judged_ = false;  // the first since the thread asked: later ones may belong to the call around that
+  double began_ = 0;        // when its threads should be there
   int64_t watched_ = 0;
   std::array<thread_clock, 64> clocks_;  // a process with more threads isn't watched: it would take too long
 };

@@ -259,6 +259,7 @@ TEST(budget, small_work_stays_on_one_thread) {
     std::array<int64_t, 8> budgets;
     budgets[0] = thread_budget(0, 5);
     budgets[1] = thread_budget(0, 3000);  // the runtime has no threads yet
+    usleep(3000);                         // as long as that took
     budgets[2] = thread_budget(0, 3000);  // together they are worth starting them
     budgets[3] = thread_budget(0, 5);
     run_team(8, [](int64_t, int64_t) {});
