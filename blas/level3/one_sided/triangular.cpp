@@ -32,7 +32,7 @@ void triangular_host(const triangular_operation<T>& operation, char side, char u
   const int64_t order = left ? m : n;
   const double microseconds = level3_microseconds<T>(triangular_speed, 0.5 * static_cast<double>(order) * m * n);
   const int64_t budget =
-      orvo::thread_budget(ORVO_DOMAIN_BLAS, microseconds / triangular_cost_of_team(left, left ? n : m));
+      orvo::thread_budget(ORVO_DOMAIN_BLAS, microseconds, triangular_cost_of_team(left, left ? n : m));
   const int64_t threads = triangular_num_threads<T>(left, budget, m, n);
   if (budget <= 1 || (threads == 1 && order < triangular_halve_from<T>(1)))
     return operation.sequential(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);

@@ -14,28 +14,26 @@
 #include "services/split.hpp"
 #include "services/team.hpp"
 
-/// How long one thread takes, in shares that a team must beat: it unpacks the triangle first, and then reads it from
-/// other caches.
+/// How long one thread takes for `count` right-hand sides, each of which meets the whole triangle
 template <class T>
-static double ptrmm_microseconds(bool left, int64_t order, int64_t count) {
-  const double cost_of_team = left ? 3.5 : 6;
-  return level3_microseconds<T>(triangular_speed, 0.5 * order * (order + 1) * count) / cost_of_team;
+static double ptrmm_microseconds(int64_t order, int64_t count) {
+  return level3_microseconds<T>(triangular_speed, 0.5 * order * (order + 1) * count);
 }
 
-/// Threads for `count` right-hand sides, each of which meets the whole triangle
-template <class T>
-static int64_t ptrmm_threads(bool left, int64_t order, int64_t count) {
+/// The regions that a team costs: it unpacks the triangle first, and then reads it from other caches.
+static constexpr double ptrmm_cost_of_team(bool left) { return left ? 3.5 : 6; }
+
+static int64_t ptrmm_threads(bool left, int64_t order, int64_t count, int64_t budget) {
   const double work = static_cast<double>(order) * (order + 1);
-  const int64_t threads = orvo::thread_budget(ORVO_DOMAIN_BLAS, ptrmm_microseconds<T>(left, order, count));
-  return work * (count / threads) >= (left ? 12000 : 200000) ? threads : 1;
+  return work * (count / budget) >= (left ? 12000 : 200000) ? budget : 1;
 }
 
 /// Threads that unpack so many elements for a product on `threads`: who multiplies alone wants a small triangle in its
 /// own cache.
 template <class T>
-static int64_t unpacking_threads(int64_t elements, int64_t threads) {
+static int64_t unpacking_threads(int64_t elements, int64_t threads, int64_t budget) {
   constexpr int64_t small = 2 << 20;
-  return elements * static_cast<int64_t>(sizeof(T)) <= small ? threads : orvo::thread_budget(ORVO_DOMAIN_BLAS);
+  return elements * static_cast<int64_t>(sizeof(T)) <= small ? threads : budget;
 }
 
 /// The columns of a triangle that are unpacked at a time: 8 to 25 MB up to an order of 12,000, and deep enough for the
@@ -50,10 +48,10 @@ static int64_t unpacked_columns(int64_t order) {
 /// lines of B, its rows or columns, and beside it a rectangle that connects these with the other lines of the triangle.
 template <class T>
 static void multiply_unpacked(char side, char uplo, char transa, char diag, int64_t m, int64_t n, T alpha, const T* ap,
-                              T* b, int64_t ldb, int64_t threads, T* a, int64_t lda) {
+                              T* b, int64_t ldb, int64_t threads, int64_t budget, T* a, int64_t lda) {
   const bool left = orvo::upper(side) == 'L', lower = orvo::upper(uplo) == 'L';
   const int64_t order = left ? m : n, width = unpacked_columns<T>(order), blocks = orvo::ceil_div(order, width);
-  const bool small = !orvo::worth_a_team(ptrmm_microseconds<T>(left, order, left ? n : m));
+  const bool small = !orvo::worth_a_team(ptrmm_microseconds<T>(order, left ? n : m), ptrmm_cost_of_team(left));
   const auto multiply = small ? orvo_blas_xtrmm<T> : orvo_blas_trmm_host<T>;
   const auto lines = [&](orvo::range r) { return b + r.first * (left ? 1 : ldb); };
   // Either the block's lines are added to the others, or the others to them; each time as they were before the call.
@@ -64,7 +62,7 @@ static void multiply_unpacked(char side, char uplo, char transa, char diag, int6
     const orvo::range own{first, std::min(first + width, order)};
     const orvo::range others = lower ? orvo::range{own.last, order} : orvo::range{0, own.first};
     const int64_t elements = own.size() * (others.size() + own.size() / 2);
-    orvo::run_team(unpacking_threads<T>(elements, threads), [&](int64_t thread, int64_t team) {
+    orvo::run_team(unpacking_threads<T>(elements, threads, budget), [&](int64_t thread, int64_t team) {
       const orvo::range part = orvo::split_even(own.size(), team, thread);
       orvo_blas_unpack_triangle(uplo, order, part.moved_by(first), ap, a + part.first * lda, lda);
     });
@@ -95,7 +93,10 @@ static void orvo_blas_ptrmm(char side, char uplo, char transa, char diag, int64_
   if (orvo::refused_by_ptrmm(side, uplo, transa, diag, m, ldb))
     return orvo_blas_xptrmm(side, uplo, transa, diag, m, n, alpha, ap, b, ldb);
   const bool left = orvo::upper(side) == 'L';
-  const int64_t order = left ? m : n, count = left ? n : m, threads = ptrmm_threads<T>(left, order, count);
+  const int64_t order = left ? m : n, count = left ? n : m;
+  const int64_t budget =
+      orvo::thread_budget(ORVO_DOMAIN_BLAS, ptrmm_microseconds<T>(order, count), ptrmm_cost_of_team(left));
+  const int64_t threads = ptrmm_threads(left, order, count, budget);
 
   // Kernels for many right-hand sides want the triangle as a matrix. That pays from a few for each thread on, and
   // sooner where each would read a triangle beyond its cache again.
@@ -104,7 +105,7 @@ static void orvo_blas_ptrmm(char side, char uplo, char transa, char diag, int64_
   if (count > (cached ? 2 * threads + 2 : 4) && alpha != T(0)) {
     const int64_t lda = orvo_blas_padded_ld<T>(order);
     if (const orvo::work_buffer<T> a(unpacked_columns<T>(order) * lda); a)
-      return multiply_unpacked(side, uplo, transa, diag, m, n, alpha, ap, b, ldb, threads, a.data(), lda);
+      return multiply_unpacked(side, uplo, transa, diag, m, n, alpha, ap, b, ldb, threads, budget, a.data(), lda);
   }
   orvo::run_team(threads, [&](int64_t thread, int64_t team) {
     const orvo::range own = orvo::split_even(count, team, thread);
