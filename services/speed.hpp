@@ -25,4 +25,11 @@ constexpr speed_alone speed_by_bytes(double bytes) { return {bytes / 4, bytes / 
 /// Multiply-adds, where full registers count: a complex one is four real ones.
 constexpr speed_alone speed_by_doubles(double doubles) { return {2 * doubles, doubles, doubles / 2, doubles / 4}; }
 
+/// Those speeds hold in the caches. This is what a call takes longer that goes through so many bytes, since one thread
+/// waits for the memory: 0 up to a size that is worth a team anyway.      a vector of 10^7 doubles: 700 + 1400 us
+constexpr double microseconds_from_memory(double bytes) {
+  constexpr double cached = 16 << 20, bytes_a_microsecond = 45000;
+  return bytes > cached ? (bytes - cached) / bytes_a_microsecond : 0;
+}
+
 }  // namespace orvo

@@ -7,6 +7,7 @@
 #include "core/serv/work_buffer.hpp"
 #include "core/vector_part.hpp"
 #include "orvo/serv.h"
+#include "services/speed.hpp"
 #include "services/split.hpp"
 #include "services/team.hpp"
 
@@ -25,10 +26,11 @@ struct orvo_blas_l1_ctx {
   /// Elements that are worth a thread: 32 KB of one vector, 16 KB of each of two
   constexpr int64_t part_size() const { return (y ? 16384 : 32768) / static_cast<int64_t>(sizeof(X)); }
 
-  /// One thread takes in so much of a vector that lies in its cache, or of two side by side.
+  /// How long one thread takes, which takes in so much of a vector that lies in its cache, or of two side by side
   constexpr double microseconds() const {
     const double bytes_a_microsecond = y ? 135000 : 110000;
-    return static_cast<double>(n * (y ? 2 : 1) * static_cast<int64_t>(sizeof(X))) / bytes_a_microsecond;
+    const double bytes = static_cast<double>(n * (y ? 2 : 1) * static_cast<int64_t>(sizeof(X)));
+    return bytes / bytes_a_microsecond + microseconds_from_memory(bytes);
   }
 
   /// Threads to ask for. Short vectors don't look up the budget. With increment 0 all steps meet in one element, and

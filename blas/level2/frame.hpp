@@ -17,7 +17,8 @@ namespace orvo::level2 {
 /// tuned for.
 template <class T>
 int64_t level2_budget(int64_t elements, const speed_alone& speed) {
-  const double microseconds = static_cast<double>(elements) / speed.of<T>();
+  const double count = static_cast<double>(elements);
+  const double microseconds = count / speed.of<T>() + microseconds_from_memory(count * sizeof(T));
   if (!worth_a_team(microseconds) || orvo_serv_cpu_detect() < cpu_ssse3 || !orvo_serv_tavrin_cpu()) return 1;
   return thread_budget(ORVO_DOMAIN_BLAS, microseconds);
 }

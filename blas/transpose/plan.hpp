@@ -4,14 +4,16 @@
 #include <bit>
 
 #include "core/serv/processor_codes.hpp"
+#include "services/speed.hpp"
 #include "services/split.hpp"
 
 namespace orvo {
 
-/// How long one thread takes for a matrix of so many bytes that its cache holds
+/// How long one thread takes for a matrix of so many bytes
 constexpr double microseconds_to_copy(uint64_t bytes) {
   constexpr double bytes_a_microsecond = 60000;
-  return static_cast<double>(bytes) / bytes_a_microsecond;
+  const double count = static_cast<double>(bytes);
+  return count / bytes_a_microsecond + microseconds_from_memory(2 * count);
 }
 
 struct matrix_piece {

@@ -30,8 +30,9 @@ void on_all_columns(int64_t threads, char uplo, int64_t m, int64_t n, bool with_
 
 template <class T>
 int64_t copy_threads(char uplo, int64_t m, int64_t n) {
-  const double elements = static_cast<double>(m) * n;
-  return elements <= few_elements ? 1 : lapack_budget<T>(copy_speed, is_uplo(uplo) ? elements / 2 : elements);
+  const double whole = static_cast<double>(m) * n, elements = is_uplo(uplo) ? whole / 2 : whole;
+  if (whole <= few_elements) return 1;
+  return lapack_budget(elements / copy_speed.of<T>() + microseconds_from_memory(2 * elements * sizeof(T)));
 }
 
 template <class T>

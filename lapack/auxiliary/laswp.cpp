@@ -37,7 +37,8 @@ bool pivots_are_rows(int64_t lda, int64_t k1, int64_t k2, const int64_t* ipiv, i
 template <class T>
 void orvo_lapack_laswp(int64_t n, T* a, int64_t lda, int64_t k1, int64_t k2, const int64_t* ipiv, int64_t incx) {
   const double elements = static_cast<double>(n) * (k2 - k1 + 1);
-  const int64_t budget = n <= few_columns ? 1 : lapack_budget<T>(interchange_speed, elements);
+  const double microseconds = elements / interchange_speed.of<T>() + microseconds_from_memory(elements * sizeof(T));
+  const int64_t budget = n <= few_columns ? 1 : lapack_budget(microseconds);
   if (budget == 1) return orvo_lapack_xlaswp(n, a, lda, k1, k2, ipiv, incx);
   if (incx == 0) return;
   if (!pivots_are_rows(lda, k1, k2, ipiv, incx)) {

@@ -87,8 +87,9 @@ void gemm_omp_driver_v2(const level3_call<T>& call) {
 // --- the host driver
 
 template <class T>
-static double gemm_microseconds(int64_t m, int64_t n, int64_t k) {
-  return level3_microseconds<T>(gemm_speed, static_cast<double>(m) * n * k);
+static double gemm_microseconds(double m, double n, double k) {
+  return level3_microseconds<T>(gemm_speed, m * n * k) +
+         orvo::microseconds_from_memory((m * k + k * n + m * n) * sizeof(T));
 }
 
 template <class T>
