@@ -21,10 +21,19 @@ namespace orvo {
 
 /// The threads that a LAPACK call may use. Without its time it knows by itself when a team pays.
 inline int64_t lapack_budget() { return thread_budget(); }
-/// For a call that shares out so much work, in the unit of its speed, and costs a team so many regions
+/// For a call that takes one thread so long, and costs a team so many regions
+inline int64_t lapack_budget(double microseconds, double regions = 1) {
+  return thread_budget(0, microseconds, regions);
+}
+/// The same for so much work, in the unit of its speed
 template <class T>
 int64_t lapack_budget(const speed_alone& speed, double work, double regions = 1) {
-  return thread_budget(0, work / speed.of<T>(), regions);
+  return lapack_budget(work / speed.of<T>(), regions);
+}
+/// For one with a work array. The question for its size takes no cores, and is answered for the largest team.
+inline int64_t lapack_budget_or_size(int64_t lwork, double microseconds, double regions = 1) {
+  if (lwork == work_query) return worth_a_team(microseconds, regions) ? largest_budget() : 1;
+  return lapack_budget(microseconds, regions);
 }
 
 /// run_team for bodies that call kernels. A team of one has no region of its own, so a body uses no OpenMP construct:

@@ -38,26 +38,35 @@ int64_t run_tasks(const tiled_matrix<T>& a, tile_graph& graph, int64_t threads) 
   return info;
 }
 
+template <class T>
+bool takes_threads(char uplo, int64_t n) {
+  return n >= orvo_lapack_ilaenv(ispec::crossover, routine_name<T>("POTRF"), {&uplo, 1}, n, -1, -1, -1);
+}
+
+template <class T>
+int64_t factor(char uplo, int64_t n, T* a, int64_t lda, int64_t threads) {
+  const auto block_size = [&](int64_t kind) {
+    return orvo_lapack_ilaenv(ispec::block_size, routine_name<T>("POTRF"), {&uplo, 1}, n, threads, kind, -1);
+  };
+  const int64_t nb = threads == 1 ? n : block_size(-1);
+  if (nb <= 1 || nb >= n) return orvo_lapack_xpotrf(uplo, n, a, lda);
+
+  const int64_t side = square_side(n, nb, block_size(-3));
+  tile_graph graph(ceil_div(n, side));
+  if (!graph) return orvo_lapack_xpotrf(uplo, n, a, lda);
+  if (const int64_t info = factor(uplo, side, a, lda, takes_threads<T>(uplo, side) ? threads : 1)) return info;
+  return run_tasks(tiled_matrix<T>{upper(uplo) == 'U', {a, n, n, lda}, side}, graph, threads);
+}
+
 }  // namespace
 
 template <class T>
 int64_t orvo_lapack_potrf(char uplo, int64_t n, T* a, int64_t lda) {
   if (const int64_t position = refused_by_potrf(uplo, n, lda)) return refuse<T>("POTRF", position);
   if (n == 0) return 0;
-  const auto query = [&](int64_t question, int64_t n2, int64_t n3) {
-    return orvo_lapack_ilaenv(question, routine_name<T>("POTRF"), {&uplo, 1}, n, n2, n3, -1);
-  };
-  if (n < query(ispec::crossover, -1, -1)) return orvo_lapack_xpotrf(uplo, n, a, lda);
-  const int64_t threads = lapack_budget();
-  if (threads == 1) return orvo_lapack_xpotrf(uplo, n, a, lda);
-  const int64_t nb = query(ispec::block_size, threads, -1);
-  if (nb <= 1 || nb >= n) return orvo_lapack_xpotrf(uplo, n, a, lda);
-
-  const int64_t side = square_side(n, nb, query(ispec::block_size, threads, -3));
-  tile_graph graph(ceil_div(n, side));
-  if (!graph) return orvo_lapack_xpotrf(uplo, n, a, lda);
-  if (const int64_t info = orvo_lapack_potrf(uplo, side, a, lda)) return info;
-  return run_tasks(tiled_matrix<T>{upper(uplo) == 'U', {a, n, n, lda}, side}, graph, threads);
+  const int64_t threads =
+      takes_threads<T>(uplo, n) ? lapack_budget(cholesky_beside_lu * lu_microseconds<T>(n, n, n)) : 1;
+  return factor(uplo, n, a, lda, threads);
 }
 
 #define EXPORT(p, T)                                                                                         \

@@ -139,8 +139,10 @@ template <class T>
 int64_t orvo_lapack_pptrf(char uplo, int64_t n, T* ap) {
   if (const int64_t position = refused_by_pptrf(uplo, n)) return refuse<T>("PPTRF", position);
   if (n == 0) return 0;
-  const int64_t threads = n <= tuned<T>(ispec::crossover, "PPTRF", -1) ? 1 : lapack_budget();
-  if (threads == 1) return orvo_lapack_xpptrf(uplo, n, ap);
+  if (n <= tuned<T>(ispec::crossover, "PPTRF", -1)) return orvo_lapack_xpptrf(uplo, n, ap);
+  // Every block column waits for its diagonal block, and a team takes narrower ones than one thread.
+  const double regions = n / 8.0;
+  const int64_t threads = lapack_budget(packed_cholesky_beside_lu * lu_microseconds<T>(n, n, n), regions);
 
   const packed_matrix<T> a{upper(uplo) == 'U', n, ap};
   const auto block_size = [&](std::string_view option) {

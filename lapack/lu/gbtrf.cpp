@@ -143,7 +143,9 @@ int64_t orvo_lapack_gbtrf(int64_t m, int64_t n, int64_t kl, int64_t ku, T* ab, i
   if (const int64_t position = refused_by_gbtrf(m, n, kl, ku, ldab)) return refuse<T>("GBTRF", position);
   if (m == 0 || n == 0) return 0;
   if (n <= few_columns) return orvo_lapack_gbtf2(m, n, kl, ku, ab, ldab, ipiv);
-  if (const int64_t threads = lapack_budget(); threads > 1) {
+  const double elements_of_l = static_cast<double>(std::min(m, n)) * kl;
+  const double microseconds = band_lu_speed.microseconds<T>(elements_of_l * (kl + ku), elements_of_l);
+  if (const int64_t threads = lapack_budget(microseconds); threads > 1) {
     const int64_t nb = std::min(tuned<T>(ispec::block_size, "GBTRF", m, n, kl, ku), widest_panel);
     if (nb <= 1 || nb > kl) return orvo_lapack_gbtf2(m, n, kl, ku, ab, ldab, ipiv);
     if (band_lu<T> lu(m, n, kl, ku, ab, ldab, ipiv, nb); lu) return lu.run(threads);

@@ -49,7 +49,7 @@ lu_result factor_as_one_panel(matrix_view<T> a, int64_t* ipiv, int64_t threads) 
 template <class T>
 lu_result factor_on_graph(const lu_plan& plan, matrix_view<T> a, int64_t* ipiv) {
   const std::optional<lu_result> result = factor_in_teams(plan, a, std::min(a.rows, a.cols), ipiv);
-  return result ? *result : orvo_lapack_getrf_ib(a, ipiv);
+  return result ? *result : orvo_lapack_getrf_ib(a, ipiv, plan.threads);
 }
 
 /// LU on a panel graph, whose panels are factored by teams of a tuned size; a tall matrix is one panel for one team.
@@ -73,9 +73,9 @@ lu_result factor(matrix_view<T> a, int64_t* ipiv) {
   const int64_t m = a.rows, n = a.cols;
   const auto sequential = [&] { return lu_result{orvo_lapack_xgetrf(m, n, a.data, a.ld, ipiv)}; };
   if (std::max(m, n) <= small_order || tuned<T>(ispec::crossover, "GETRF", m, n) >= n) return sequential();
-  const int64_t threads = lapack_budget();
+  const int64_t threads = lapack_budget(lu_microseconds<T>(m, n, std::min(m, n)));
   if (threads == 1) return sequential();
-  if (tuned<T>(ispec::crossover, "GETRF", m, n, threads) >= n) return orvo_lapack_getrf_ib(a, ipiv);
+  if (tuned<T>(ispec::crossover, "GETRF", m, n, threads) >= n) return orvo_lapack_getrf_ib(a, ipiv, threads);
 
   const int64_t nb = tuned<T>(ispec::block_size, "GETRF", m, n, threads);
   if (nb <= 1 || nb >= std::min(m, n)) return sequential();
@@ -87,7 +87,7 @@ template <class T>
 int64_t orvo_lapack_getrfnpi(int64_t m, int64_t n, int64_t nfact, T* a, int64_t lda) {
   if (const int64_t position = refused_by_getrfnpi(m, n, nfact, lda)) return refuse<T>("GETRFNPI", position);
   if (nfact >= least_threaded_nfact) {
-    const int64_t threads = lapack_budget(), order = std::min(m, n);
+    const int64_t threads = lapack_budget(lu_microseconds<T>(m, n, nfact)), order = std::min(m, n);
     const int64_t nb = tuned<T>(ispec::block_size, "GETRF", m, n, threads);
     if (threads > 1 && nb > 1 && nb < nfact && order > 2 * nb && processor_class() == team_processor_class) {
       const lu_plan plan = {

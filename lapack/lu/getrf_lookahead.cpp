@@ -62,7 +62,7 @@ class lookahead_lu {
   }
 
   void factor_with_all_threads(range panel) {
-    take_result(panel, orvo_lapack_getrf_ib(block_of(panel), ipiv_ + panel.first, offset_ + panel.first));
+    take_result(panel, orvo_lapack_getrf_ib(block_of(panel), ipiv_ + panel.first, threads_, offset_ + panel.first));
   }
 
   /// Returns whether `panel` has been factored.
@@ -95,12 +95,11 @@ class lookahead_lu {
 }  // namespace
 
 template <class T>
-lu_result orvo_lapack_getrf_ib(matrix_view<T> a, int64_t* ipiv, int64_t offset) {
-  const int64_t budget = lapack_budget();
-  const int64_t nb = budget == 1 ? 0 : panel_width<T>(a.rows, a.cols);
+lu_result orvo_lapack_getrf_ib(matrix_view<T> a, int64_t* ipiv, int64_t threads, int64_t offset) {
+  const int64_t nb = threads == 1 ? 0 : panel_width<T>(a.rows, a.cols);
   if (nb == 0) return orvo_lapack_getrf_local(a, ipiv, 0, offset);
-  return lookahead_lu<T>(a, ipiv, offset, nb, is_tuned<T> ? budget : omp_get_max_threads()).run();
+  return lookahead_lu<T>(a, ipiv, offset, nb, is_tuned<T> ? threads : omp_get_max_threads()).run();
 }
 
-#define INSTANTIATE(p, T) template lu_result orvo_lapack_getrf_ib(matrix_view<T>, int64_t*, int64_t);
+#define INSTANTIATE(p, T) template lu_result orvo_lapack_getrf_ib(matrix_view<T>, int64_t*, int64_t, int64_t);
 ORVO_FOR_EACH_PRECISION(INSTANTIATE)

@@ -14,7 +14,7 @@ int64_t orvo_lapack_getrf(int64_t m, int64_t n, T* a, int64_t lda, int64_t* ipiv
 /// The look-ahead scheme, which needs no memory: for when the panel graph got none. `offset` is the column of A in the
 /// whole matrix, for reports of progress.
 template <class T>
-orvo::lu_result orvo_lapack_getrf_ib(orvo::matrix_view<T> a, int64_t* ipiv, int64_t offset = 0);
+orvo::lu_result orvo_lapack_getrf_ib(orvo::matrix_view<T> a, int64_t* ipiv, int64_t threads, int64_t offset = 0);
 
 namespace orvo {
 

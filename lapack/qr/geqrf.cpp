@@ -64,13 +64,14 @@ struct road_plan {
   qr_plan teams = {};
 };
 
+/// A matrix that one thread factors anyway doesn't ask for the budget.
 template <class T>
-road_plan choose_road(int64_t m, int64_t n) {
-  const int64_t k = std::min(m, n);
+road_plan choose_road(int64_t m, int64_t n, int64_t lwork) {
+  const int64_t k = std::min(m, n), most = largest_budget();
   if (k == 0) return {road::nothing};
-  const int64_t threads = lapack_budget();
-  if (k <= 32 && std::max(m, n) <= 50) return {road::tiny, threads};
-  if (tuned<T>(ispec::crossover, "GEQRF", m, n, threads) > k) return {road::small, threads};
+  if (k <= 32 && std::max(m, n) <= 50) return {road::tiny, most};
+  if (tuned<T>(ispec::crossover, "GEQRF", m, n, most) > k) return {road::small, most};
+  const int64_t threads = lapack_budget_or_size(lwork, qr_beside_lu * lu_microseconds<T>(m, n, k));
   const qr_plan teams = plan_geqrf<T>(m, n, threads);
   const bool shared = threads > 1 && teams.ldt() > 1 && k > teams.first_width;
   return {shared ? road::teams : road::sequential, threads, teams};
@@ -117,7 +118,7 @@ qr_outcome factor_in_memory(const qr_plan& plan, matrix_view<T> a, T* tau, T* wo
 template <class T>
 int64_t orvo_lapack_geqrf(int64_t m, int64_t n, T* a, int64_t lda, T* tau, T* work, int64_t lwork) {
   if (const int64_t position = refused_by_geqrf(m, n, lda, lwork)) return refuse<T>("GEQRF", position);
-  const road_plan plan = choose_road<T>(m, n);
+  const road_plan plan = choose_road<T>(m, n, lwork);
   const int64_t size = work_size<T>(plan, m, n);
   const matrix_view<T> matrix = {a, m, n, lda};
   qr_outcome outcome = qr_outcome::done;

@@ -109,7 +109,7 @@ int64_t orvo_lapack_org(reflector_kind kind, int64_t m, int64_t n, int64_t k, T*
   constexpr int64_t small_qr = 50;
   const double multiply_adds = static_cast<double>(m) * n * k;
   const double regions = k / 8.0 + 2;  // two a block, of 16 reflectors where that matters
-  const int64_t threads = lapack_budget<T>(q_generation_speed, multiply_adds, regions);
+  const int64_t threads = lapack_budget_or_size(lwork, multiply_adds / q_generation_speed.of<T>(), regions);
   if (threads == 1 || multiply_adds <= tiny_product) return sequential();
   if (kind == reflector_kind::qr && m <= small_qr) {
     if (lwork != work_query) orvo_lapack_org2(kind, m, n, k, a, lda, tau, work);

@@ -73,7 +73,8 @@ int64_t orvo_lapack_orm(reflector_kind kind, char side, char trans, int64_t m, i
     return 0;
   }
   constexpr double regions = 4;  // the triangular factors are work that one thread does without
-  const int64_t threads = lapack_budget<T>(q_application_speed, static_cast<double>(m) * n * k, regions);
+  const double microseconds = static_cast<double>(m) * n * k / q_application_speed.of<T>();
+  const int64_t threads = lapack_budget_or_size(lwork, microseconds, regions);
   if (threads == 1) {
     orvo_lapack_xorm(kind, side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork);
     return 0;

@@ -72,7 +72,9 @@ int64_t orvo_lapack_sptrd(char uplo, int64_t n, T* ap, real_of<T>* d, real_of<T>
   const stored_triangle<T> a{upper(uplo) == 'U', n, ap, stored_triangle<T>::packed};
   const int64_t nb = orvo_lapack_ilaenv(ispec::block_size, routine_name<T>(stem), {&uplo, 1}, n, -1, -1, -1);
   const bool dynamic = orvo_serv_get_dynamic() != 0;
-  int64_t threads = 1 < nb && nb < n ? lapack_budget() : 1;
+  const double elements = 0.5 * n * n;
+  const double microseconds = packed_tridiagonal_speed.microseconds<T>(elements * n * 4 / 3, elements);
+  int64_t threads = 1 < nb && nb < n ? lapack_budget(microseconds) : 1;
   if (threads > 1 && dynamic) threads = std::min(threads, n / nb - 1);
 
   int64_t done = 0;

@@ -64,7 +64,8 @@ int64_t orvo_lapack_sytrd(char uplo, int64_t n, T* a, int64_t lda, real_of<T>* d
   const auto query = [&](int64_t question, int64_t n1, int64_t n2) {
     return orvo_lapack_ilaenv(question, routine_name<T>(stem), {&uplo, 1}, n1, n2, -1, -1);
   };
-  const int64_t threads = n < query(ispec::crossover, -1, -1) ? 1 : lapack_budget();
+  const double microseconds = 2.0 / 3 * n * n * n / tridiagonal_speed.of<T>();
+  const int64_t threads = n < query(ispec::crossover, -1, -1) ? 1 : lapack_budget_or_size(lwork, microseconds);
   if (threads == 1) {
     orvo_lapack_xsytrd(uplo, n, a, lda, d, e, tau, work, lwork);
     if (n == 0) store_work_size(work, 1);
