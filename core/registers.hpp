@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "core/types.hpp"
+#include "core/wide_access.hpp"
 
 namespace orvo {
 
@@ -30,6 +31,7 @@ inline constexpr int64_t lane_count = register_bytes / static_cast<int64_t>(size
 template <class R, class S>
 lanes<R> load_lanes(const S* from) {
   lanes<R> x;
+  will_read(from, lane_count<R> * sizeof(S));
   if constexpr (std::is_same_v<R, S>)
     memcpy(&x, from, sizeof x);
   else  // element by element GCC makes it one instruction, from __builtin_convertvector several
@@ -67,6 +69,7 @@ struct pack {
   static pack load_once(const T* from) {
     if constexpr (is_complex<T>) return load(from);
     pack x;
+    will_read(from, sizeof x.v);
     memcpy(&x.v, from, sizeof x.v);
     return x;
   }
@@ -107,7 +110,10 @@ struct pack {
     else
       return v[k];
   }
-  void store(T* to) const { memcpy(static_cast<void*>(to), &v, sizeof v); }
+  void store(T* to) const {
+    will_write(to, sizeof v);
+    memcpy(static_cast<void*>(to), &v, sizeof v);
+  }
 
   friend pack operator+(pack x, pack y) { return {x.v + y.v}; }
   friend pack operator-(pack x, pack y) { return {x.v - y.v}; }

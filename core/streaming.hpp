@@ -11,6 +11,7 @@ namespace orvo {
 /// To an address that is a multiple of the register's size
 template <class Lanes>
 [[gnu::always_inline]] inline void stream_register(void* to, Lanes v) {
+  will_write(to, sizeof v);
 #ifdef __AVX__
   _mm256_stream_si256(static_cast<__m256i*>(to), (__m256i)v);
 #else

@@ -64,16 +64,22 @@ inline void transpose_tile(const T* from, int64_t ld_from, T* to, int64_t ld_to)
   for (int c = 0; c < tile_side<T>; c += n) {
     registers v[squares][n];
     unrolled<squares>([&](auto s) {
-      unrolled<n>([&](auto r) { memcpy(&v[s][r], from + (s * n + r) * ld_from + c, sizeof(registers)); });
+      unrolled<n>([&](auto r) {
+        const T* source = from + (s * n + r) * ld_from + c;
+        will_read(source, sizeof(registers));
+        memcpy(&v[s][r], source, sizeof(registers));
+      });
       transpose_square<n * width / 2, width, n>(v[s]);
     });
     unrolled<n>([&](auto r) {
       unrolled<squares>([&](auto s) {
         T* target = to + (c + r) * ld_to + s * n;
-        if constexpr (Stream)
+        if constexpr (Stream) {
           stream_register(target, v[s][r]);
-        else
+        } else {
+          will_write(target, sizeof(registers));
           memcpy(static_cast<void*>(target), &v[s][r], sizeof(registers));
+        }
       });
     });
   }

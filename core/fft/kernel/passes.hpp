@@ -3,6 +3,7 @@
 
 #include "core/fft/kernel/kernel.hpp"
 #include "core/fft/kernel/radix.hpp"
+#include "core/wide_access.hpp"
 
 namespace orvo::fft::kernels {
 
@@ -17,8 +18,14 @@ struct passes {
   static constexpr int lanes = bytes / sizeof(R);
   static constexpr int64_t row = 2 * lanes;
 
-  static vec load(const R* from) { return *reinterpret_cast<const loose_vec*>(from); }
-  static void store(R* to, vec x) { *reinterpret_cast<loose_vec*>(to) = x; }
+  static vec load(const R* from) {
+    will_read(from, bytes);
+    return *reinterpret_cast<const loose_vec*>(from);
+  }
+  static void store(R* to, vec x) {
+    will_write(to, bytes);
+    *reinterpret_cast<loose_vec*>(to) = x;
+  }
 
   /// A backward transform is a forward one with real and imaginary parts exchanged, before and after.
   template <form Form, bool Exchanged = false>

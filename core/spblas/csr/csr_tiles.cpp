@@ -187,7 +187,9 @@ template <bool holes, int width, class T, class I>
       const auto values = pack<T>::load(reinterpret_cast<const T*>(&block.values[k][half]));
 #pragma GCC unroll 4
       for (int q = 0; q < width; ++q) {
-        pack<T> x{reinterpret_cast<const unaligned*>(b.column[q] + j)[half]};
+        const unaligned& from = reinterpret_cast<const unaligned*>(b.column[q] + j)[half];
+        will_read(&from, sizeof from);
+        pack<T> x{from};
         if constexpr (is_complex<T>) asm("" : "+x"(x.v));  // used twice, read once
         if constexpr (holes) x = masked(x, block.present[k] >> half * pack<T>::size);
         sum[q][half] = multiply_add(values, x, sum[q][half]);

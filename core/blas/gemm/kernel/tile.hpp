@@ -8,6 +8,7 @@
 
 #include "core/blas/gemm/kernel/kernel.hpp"
 #include "core/count_to.hpp"
+#include "core/wide_access.hpp"
 
 namespace orvo::gemm_kernels {
 
@@ -20,8 +21,14 @@ struct tile {
   static constexpr int rows = 2 * lanes / parts;        // two registers of A
   static constexpr int columns = bytes == 64 ? 14 : 6;  // and as many of C as leave room for them
 
-  static vec load(const R* from) { return *reinterpret_cast<const loose_vec*>(from); }
-  static void store(R* to, vec x) { *reinterpret_cast<loose_vec*>(to) = x; }
+  static vec load(const R* from) {
+    will_read(from, bytes);
+    return *reinterpret_cast<const loose_vec*>(from);
+  }
+  static void store(R* to, vec x) {
+    will_write(to, bytes);
+    *reinterpret_cast<loose_vec*>(to) = x;
+  }
 
   template <int width>
   using sums = vec[width][2];
