@@ -1,6 +1,7 @@
 #include "core/blas/level3.hpp"
 
 #include <algorithm>
+#include <limits>
 
 #include "core/blas/gemm/gemm_blocked.hpp"
 #include "core/blas/openblas.hpp"
@@ -10,6 +11,22 @@ using orvo::blas_routines;
 using orvo::is_complex;
 using orvo::known_trans;
 using orvo::real_of;
+
+// With AVX-512 the kernels that OpenBLAS has for small sgemm reach 16 columns of C by offsets of 32 bits: a longer C
+// gets its columns one by one. The linker sends every call of sgemm here, also those of the archive's own LAPACK.
+extern "C" orvo::gemm_routine<float> __real_sgemm_;
+extern "C" void __wrap_sgemm_(const char* transa, const char* transb, const int64_t* m, const int64_t* n,
+                              const int64_t* k, const float* alpha, const float* a, const int64_t* lda, const float* b,
+                              const int64_t* ldb, const float* beta, float* c, const int64_t* ldc) {
+  constexpr int64_t longest = std::numeric_limits<int32_t>::max() / 16, one = 1;
+  constexpr double small = 1e6;  // multiplications
+  if (*ldc <= longest || static_cast<double>(*m) * *n * *k > small ||
+      orvo::refused_by_gemm(*transa, *transb, *m, *n, *k, *lda, *ldb, *ldc))
+    return __real_sgemm_(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  const int64_t next = orvo::upper(*transb) == 'N' ? *ldb : 1;
+  for (int64_t j = 0; j < *n; ++j)
+    __real_sgemm_(transa, transb, m, &one, k, alpha, a, lda, b + j * next, ldb, beta, c + j * *ldc, ldc);
+}
 
 template <class T>
 void orvo_blas_xgemm(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a, int64_t lda,
