@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "core/blas/gemm/kernel/kernel.hpp"
+#include "core/blas/level2.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/openblas.hpp"
 #include "core/blas/refused.hpp"
@@ -41,13 +42,17 @@ struct small_triangle {
   }
 };
 
-/// Only with AVX-512 has OpenBLAS fast products of small matrices, which the halves stand on. Without them its own
-/// solve wins in single precision.
+/// Only with AVX-512 has OpenBLAS fast products of small real matrices, which the halves stand on.
+template <class T>
+bool small_products_are_fast() {
+  const orvo::gemm_kernel<T>* const kernel = orvo::choose_gemm_kernel<T>();
+  return !orvo::is_complex<T> && kernel && kernel->register_bytes >= 64;
+}
+
+/// Without them its own solve wins in single precision.
 template <class T>
 bool openblas_solves(int64_t order) {
-  if (!std::is_same_v<T, float> || order > 32) return false;
-  const orvo::gemm_kernel<T>* const kernel = orvo::choose_gemm_kernel<T>();
-  return !kernel || kernel->register_bytes < 64;
+  return std::is_same_v<T, float> && order <= 32 && !small_products_are_fast<T>();
 }
 
 template <class T>
@@ -78,12 +83,18 @@ struct triangular_call {
   void update(range to, range from, T alpha, T beta) const {
     const range r = left ? to : from, s = left ? from : to;
     const T* const rectangle = plain ? a + r.first + s.first * lda : a + s.first + r.first * lda;
-    if (left)
+    if (updates_vector()) {
+      const char transposed = plain ? 'T' : 'N';  // op(A)^T, for a row of B
+      const int64_t rows = plain ? r.size() : s.size(), columns = plain ? s.size() : r.size(), inc = left ? 1 : ldb;
+      orvo_blas_xgemv(left ? transa : transposed, rows, columns, alpha, rectangle, lda, block(from.first), inc, beta,
+                      block(to.first), inc);
+    } else if (left) {
       orvo_blas_xgemm(transa, 'N', to.size(), n, from.size(), alpha, rectangle, lda, block(from.first), ldb, beta,
                       block(to.first), ldb);
-    else
+    } else {
       orvo_blas_xgemm('N', transa, m, to.size(), from.size(), alpha, block(from.first), ldb, rectangle, lda, beta,
                       block(to.first), ldb);
+    }
   }
 
   /// Divides by the diagonal where it has no reciprocals.
@@ -219,8 +230,14 @@ struct triangular_call {
     }
   }
 
+  /// Whether B is a single system, and gemv the faster product. It has no letter for conj(A) x.
+  bool updates_vector() const {
+    const bool known = left || !orvo::is_complex<T> || orvo::upper(transa) != 'C';
+    return (left ? n : m) == 1 && known && !small_products_are_fast<T>();
+  }
+
   /// What unknown j contributes to the equation of unknown i, for places in the block at `corner`
-  T element(const T* corner, int64_t i, int64_t j) const {
+  [[gnu::always_inline]] T element(const T* corner, int64_t i, int64_t j) const {
     const T value = left == plain ? corner[i + j * lda] : corner[j + i * lda];
     return orvo::upper(transa) == 'C' ? orvo::conjugate(value) : value;
   }

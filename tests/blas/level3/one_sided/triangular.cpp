@@ -118,6 +118,23 @@ TYPED_TEST(triangular, sequential_solve_undoes_the_product) {
             }
 }
 
+TYPED_TEST(triangular, one_system_gets_what_it_gets_among_others) {
+  using T = TypeParam;
+  constexpr int64_t order = 150;
+  for (const char side : {'L', 'R'})
+    for (const char uplo : {'U', 'L'})
+      for (const char trans : {'N', 'T', 'C'})
+        for (const auto operation : {orvo_blas_xtrmm<T>, orvo_blas_xtrsm<T>}) {
+          const bool left = side == 'L';
+          const auto a = triangle<T>(uplo, order);
+          auto several = left ? matrix<T>::random(order, 3) : matrix<T>::random(3, order), one = several;
+          operation(side, uplo, trans, 'N', several.rows, several.cols, T(2), a.ptr(), a.ld, several.ptr(), several.ld);
+          operation(side, uplo, trans, 'N', left ? order : 1, left ? 1 : order, T(2), a.ptr(), a.ld, one.ptr(), one.ld);
+          (left ? several.cols : several.rows) = 1;
+          EXPECT_TRUE(near(several, one, 8 * std::sqrt(order))) << side << uplo << trans;
+        }
+}
+
 TYPED_TEST(triangular, sequential_solve_divides_by_numbers_whose_reciprocals_overflow) {
   using T = TypeParam;
   const T tiny = 64 * std::numeric_limits<orvo::real_of<T>>::denorm_min();
