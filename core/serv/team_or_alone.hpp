@@ -28,12 +28,13 @@ class team_or_alone {
   bool alone(double expected) const { return is_alone_ && expected <= team_.expected; }
 
  private:
+  static constexpr double span = 0.01;
+
   /// The latest rounds of one kind
   struct record {
     double expected = 0, whole = 0;
 
     void add(const call_round& round) {
-      constexpr double span = 0.01;
       if (whole > span) {
         expected /= 2;
         whole /= 2;
@@ -77,7 +78,7 @@ inline void team_or_alone::learn(const call_round& round) {
     const record& former = is_alone_ ? team_ : alone_;
     present.add(round);
     if (is_trial_) {
-      if (present.expected >= former.expected || present.whole >= former.whole) finish_trial(present, former);
+      if (present.expected >= former.expected || present.whole >= span) finish_trial(present, former);
       return;
     }
   }
