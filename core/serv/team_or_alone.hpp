@@ -4,8 +4,9 @@
 //   with a team   until it has lost some milliseconds to what one thread says it would take   then a trial alone
 //   alone         for a while                                                                 then a trial with a team
 //
-// In a trial both get the same amount of work. Whoever was quicker stays for twenty times as long as the trial took. So
-// a call that states its time wrongly loses little, and a team that is quick is never put to the test.
+// A trial gets as much work as the other side did lately, but no more than 20 ms. Whoever was quicker stays for twenty
+// times as long as the trial took. So a call that states its time wrongly loses little, and a team that is quick is
+// never put to the test.
 #pragma once
 
 #include <algorithm>
@@ -28,7 +29,9 @@ class team_or_alone {
   bool alone(double expected) const { return is_alone_ && expected <= team_.expected; }
 
  private:
-  static constexpr double span = 0.01;
+  /// What counts as lately, and the longest trial: a thread that waits for its core holds up a team for 4 to 16 ms, now
+  /// and then also on an idle machine.
+  static constexpr double span = 0.02;
 
   /// The latest rounds of one kind
   struct record {
