@@ -70,8 +70,8 @@ inline void team_or_alone::finish_trial(const record& present, const record& for
 }
 
 inline void team_or_alone::learn(const call_round& round) {
-  constexpr double clearly = 1.2, most_saved = 0.01;
-  if (!round.had_team && !is_alone_) return;  // it was alone for another reason
+  constexpr double clearly = 1.2, most_saved = 0.03;  // more than a single hold-up
+  if (!round.had_team && !is_alone_) return;          // it was alone for another reason
   if (round.had_team != is_alone_) {
     if (is_first_) {
       is_first_ = false;
