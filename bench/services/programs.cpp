@@ -97,11 +97,13 @@ double mean(std::chrono::duration<double> period, Call&& call) {
 }
 
 constexpr std::chrono::duration<double> measured(0.3);
+/// Where the library tries a team and one thread in turns
+constexpr std::chrono::duration<double> measured_in_turns(2);
 
 template <class Call>
-double steady_mean(Call&& call) {
+double steady_mean(Call&& call, std::chrono::duration<double> period = measured) {
   mean(noticed(0.4), call);
-  return mean(measured, call);
+  return mean(period, call);
 }
 
 // --- the programs
@@ -393,8 +395,7 @@ template <class Call>
 times beside_a_build(Call&& call) {
   const busy_programs jobs(8, build_for_ever);
   jobs.keep_busy(8);
-  mean(noticed(0.4), call);
-  return {mean(std::chrono::duration<double>(2), call)};
+  return {steady_mean(call, measured_in_turns)};
 }
 
 times small_calls_beside_a_build() {
@@ -423,14 +424,13 @@ times factors_beside_a_build() {
 /// The time of both
 times in_turns_with_own_team() {
   product multiply(200);
-  return {steady_mean([&] {
-    return 1e3 * seconds([&] {
+  const auto both = [&] {
 #pragma omp parallel for schedule(static) num_threads(4)
-             for (int k = 0; k < 64; ++k)
-               for (int i = 0; i < 1000; ++i) asm volatile("");
-             multiply();
-           });
-  })};
+    for (int k = 0; k < 64; ++k)
+      for (int i = 0; i < 1000; ++i) asm volatile("");
+    multiply();
+  };
+  return {steady_mean([&] { return 1e3 * seconds(both); }, measured_in_turns)};
 }
 
 /// With the BLAS that other programs bring along, whose threads spin between its calls
@@ -448,12 +448,11 @@ times in_turns_with_another_blas() {
   const std::vector<double> a = random_array<double>(n * n);
   std::vector<double> c = a;
   product multiply(order);
-  return {steady_mean([&] {
-    return 1e3 * seconds([&] {
-             their_dgemm("N", "N", &n, &n, &n, &one, a.data(), &n, a.data(), &n, &tiny, c.data(), &n);
-             multiply();
-           });
-  })};
+  const auto both = [&] {
+    their_dgemm("N", "N", &n, &n, &n, &one, a.data(), &n, a.data(), &n, &tiny, c.data(), &n);
+    multiply();
+  };
+  return {steady_mean([&] { return 1e3 * seconds(both); }, measured_in_turns)};
 }
 
 times beside_threads_that_sleep() {
