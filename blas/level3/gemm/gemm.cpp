@@ -72,11 +72,13 @@ void gemm_omp_driver_v2(const level3_call<T>& call) {
   if (!kernel) return gemm_by_plan(call);
   const double result = static_cast<double>(call.c.rows) * call.c.cols;
   const double operands = static_cast<double>(call.c.rows + call.c.cols) * call.a.cols;
+  // Parts of a wide C read only A again, which is less than the partial results that layers would write.
+  const bool is_wide = call.c.cols >= call.a.cols;
   run_level3(call.info.num_threads, call, [&](level3_call<T>& own) {
     const int32_t team = own.info.num_threads;
     if (team == 1) return own.run_alone();
     own.choose_kernels();
-    if (!layers_pay<T>(team, result, operands, call.a.cols)) return omp_parallel_grid(own, *kernel);
+    if (is_wide || !layers_pay<T>(team, result, operands, call.a.cols)) return omp_parallel_grid(own, *kernel);
     // C += A(:, t) B(t, :) on thread t
     own.info.grid_rows = own.info.grid_cols = 1;
     own.info.grid_depth = team;

@@ -21,7 +21,11 @@ void omp_parallel_ksplit(level3_call<T>& own) {
   const range rows = gemm_partition_1d(c.rows, info.grid_rows, i, divide_even, 1);
   const range columns = gemm_partition_1d(c.cols, info.grid_cols, j, divide_even, 1);
   const range depth = orvo::split_remainder_first(a.cols, layers, layer);
-  layered_product<T> product{own, layers, orvo::round_up(c.rows, traits::partial_ld_unit) + traits::partial_ld_extra};
+  // Few rows lie close together: with room for more, wide partial matrices would take many times the memory they need.
+  const int64_t ld = c.rows < traits::partial_ld_unit / 2
+                         ? orvo::round_up(c.rows, 64 / sizeof(T))
+                         : orvo::round_up(c.rows, traits::partial_ld_unit) + traits::partial_ld_extra;
+  layered_product<T> product{own, layers, ld};
   if (layers == 1) return product.multiply(rows, columns, depth, 0);
 
   void*& memory = own.group_panels().memory;

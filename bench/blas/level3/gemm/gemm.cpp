@@ -36,6 +36,7 @@ static void measure_all(char letter, gemm_routine<T>* ours, int64_t largest) {
     if (n <= largest) measure(letter, ours, n, n, n);
   measure(letter, ours, 4000, 40, 4000);
   measure(letter, ours, 40, 4000, 4000);
+  for (const int64_t rows : {2, 16, 100}) measure(letter, ours, rows, 3000, 3000);
   measure(letter, ours, 300, 300, 20000);
   for (const int64_t n : {10, 100, 700}) measure(letter, ours, n, n, 20000, 'T');
   for (const int64_t depth : {2, 4, 7})

@@ -131,7 +131,7 @@ TYPED_TEST(gemm, lost_allocations) {
     const product_case<T> product('T', 'N', size, T(2), T(0.5));
     with_failing_allocations([&] { this->check(product, "without some memory"); }, [](int64_t) {});
   };
-  check({96, 8, 3840});  // layers of the depth
+  for (const int64_t rows : {20, 300}) check({rows, 8, 9600});  // layers of the depth
   this->blas_->packed_modes = true;
   for (const auto& [code, size] : {std::pair<int, product_size>{6, {64, 64, 800}},
                                    {6, {136, 96, 100, true}},
