@@ -84,7 +84,7 @@ int32_t to_count(const char* text) {
 /// What can't be read is taken as one thread.
 int32_t read_count(const char* variable, const char* value) {
   if (*value && all_digits(value)) return to_count(value);
-  fprintf(stderr, "ORVO WARNING: %s: \"%s\" is not a number, taken as 1\n", variable, value);
+  fprintf(stderr, "ORVO WARNING: %s: \"%s\" is no number of threads, taken as 1\n", variable, value);
   return 1;
 }
 

@@ -214,9 +214,8 @@ static_assert(sizeof(orvo_blas_thread_info) == 336 && offsetof(orvo_blas_thread_
 
 struct orvo_blas_kernel_map {
   int64_t reserved[2];
-  int64_t unit_m, unit_n, unit_k;  // granules of a thread's block
-  int64_t round_m, round_n;        // to which packed extents are rounded
-  int64_t reserved2[2];
+  int64_t unit_m, unit_n;  // granules of a thread's block
+  int64_t reserved2[5];
   int64_t group_limit;  // preset by a driver that forms groups; the core may lower it
   int64_t hints[3];
 };

@@ -9,9 +9,7 @@ struct orvo_blas_answers {
   int api_version = 2;                                   // orvo_blas_get_kernel_api_version
   int api_support = 0;                                   // orvo_blas_<p>gemm_api_support
   bool packed_modes = false;                             // let threads share packed panels where the plan asks for it
-  int64_t unit_m = 8, unit_n = 4, unit_k = 4;            // granules of a thread's block
   int64_t panel_m = 512, panel_n = 512, panel_k = 1024;  // largest packed panel
-  int64_t group_limit = 0;                               // threads that share one panel; 0: as the driver presets it
 };
 
 extern ORVO_CORE_API orvo_blas_answers orvo_blas_seam;

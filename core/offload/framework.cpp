@@ -25,7 +25,7 @@ double orvo_aa_fw_get_device_peak_flops(int unit, bool single_precision, int64_t
   const double thread_rate = single_precision ? 2 * double_rate : double_rate;
   if (unit == orvo_host_unit) return thread_rate * std::max<int64_t>(threads, 0);
   if (threads < 0) threads = orvo_aa_fw_get_device_num_threads(unit);
-  return thread_rate * threads * settings().card[unit].rate_factor;
+  return thread_rate * threads;
 }
 
 double orvo_aa_fw_get_device_trans_time(double bytes) { return bytes / transfer_rate; }

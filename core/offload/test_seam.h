@@ -13,7 +13,6 @@ enum class orvo_card_operation { memory_query, alloc, register_memory, write, re
 struct orvo_card_answers {
   int64_t memory = int64_t{2048} << 20;  // bytes
   double share = orvo_share_automatic;
-  double rate_factor = 1;
 };
 
 struct orvo_offload_answers {

@@ -48,6 +48,7 @@ int wrap(const orvo_sparse_arrays& in, orvo_sparse** made) {
   // The diagonal blocks are counted in 64 bits, element by element.
   if (longest >= std::numeric_limits<int64_t>::max() / (b * b)) return refuse("the matrix has too many elements");
   if (blocked && !is_layout(in.block_layout)) return refuse("block_layout must be ORVO_SPARSE_BY_ROWS or _BY_COLUMNS");
+  if (coordinates && in.start) return refuse("format is ORVO_SPARSE_COO, which has no start");
 
   format_block<I> f{};
   f.rows = static_cast<I>(in.format == ORVO_SPARSE_CSC ? in.cols : in.rows);

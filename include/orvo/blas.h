@@ -1,8 +1,8 @@
 /* The threaded BLAS.
  *
  * Names and argument lists are those of the published routines: every argument by pointer, integers 64 bits wide,
- * matrices column by column. Each operation is declared once here, for every precision p: s and d are real, c and z
- * complex, the first of each pair single, the second double.
+ * matrices column by column. The letter before an operation is its precision: s and d are real, c and z complex, the
+ * first of each pair single, the second double.
  *
  * Not everything that is published is here: no band and packed storage, no hemv, her and her2, trsv for double only,
  * neither rotg nor rotmg.

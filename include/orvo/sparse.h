@@ -28,7 +28,7 @@ typedef struct {
   int64_t rows, cols, entries; /* entries: read for coordinates only */
   int64_t block;               /* BSR: the order of a block, */
   uint32_t block_layout;       /* and whether it lies BY_ROWS or BY_COLUMNS */
-  void *start, *end;           /* of each row (CSC: column); a null end means start + 1 */
+  void *start, *end;           /* of each row (CSC: column), null for coordinates; a null end means start + 1 */
   void *row, *index, *values;  /* of each entry. index: its column (CSC: row); row: coordinates only */
 } orvo_sparse_arrays;
 

@@ -26,6 +26,7 @@ TEST(Failures, WrapChecksEveryIndex) {
   const auto status = [&](uint32_t format, const std::function<void(orvo_sparse_arrays&)>& change) {
     orvo_sparse_arrays arrays = valid;
     arrays.format = format;
+    if (format == ORVO_SPARSE_COO) arrays.start = nullptr;
     change(arrays);
     orvo_sparse* made;
     const int result = orvo_sparse_wrap(&arrays, &made);
@@ -49,8 +50,12 @@ TEST(Failures, WrapChecksEveryIndex) {
                             {"format", [](auto& a) { a.format = 4; }},
                             {"block_layout", [](auto& a) { a.format = ORVO_SPARSE_BSR; }},
                             {first, [&](auto& a) { a.index = low; }},
-                            {first, [&](auto& a) { a.start = a.row = low; }},
-                            {second, [&](auto& a) { a.start = a.row = falling; }}};
+                            {first, [&](auto& a) { (rows ? a.start : a.row) = low; }},
+                            {second, [&](auto& a) { (rows ? a.start : a.row) = falling; }},
+                            {"start", [&](auto& a) {
+                               a.format = ORVO_SPARSE_COO;
+                               a.start = start;
+                             }}};
     EXPECT_EQ(status(format, [](auto&) {}), ORVO_SPARSE_OK);
     for (const fault& f : faults) {
       EXPECT_EQ(status(format, f.change), ORVO_SPARSE_INVALID_VALUE) << f.culprit;

@@ -74,7 +74,7 @@ struct wrapped {
     } else {
       rows = s.format == ORVO_SPARSE_CSR ? to_csr<I>(m, s.base, s.ends) : to_csc<I>(m, s.base, s.ends);
     }
-    rows.pntrb.reserve(1);  // an address, also for no rows
+    if (s.format != ORVO_SPARSE_COO) rows.pntrb.reserve(1);  // an address, also for no rows
     arrays = {value_type_of<T>,
               s.format,
               sizeof(I),

@@ -85,7 +85,7 @@ template <class T>
 bool syrk_by_depth(char uplo, char trans, int64_t n, int64_t k, T alpha, slices<T> a, T beta, T* c, int64_t ldc,
                    int64_t threads) {
   orvo::work_buffer<T> results((threads - 1) * n * n);
-  if (!results) return false;
+  if (orvo_serv_check_ptr(results.data()) != 0) return false;
   const bool upper = orvo::upper(uplo) == 'U';
   orvo::run_team(threads, [&](int64_t thread, int64_t team) {
     const range depth = orvo::split_tail(k, team, thread);

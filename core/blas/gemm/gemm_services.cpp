@@ -17,16 +17,11 @@ int32_t orvo_blas_get_kernel_api_version() { return orvo_blas_seam.api_version; 
 bool orvo_blas_gemm_shares_panels() { return orvo_blas_seam.packed_modes; }
 
 void orvo_blas_gemm_map_thread_to_kernel(orvo_blas_thread_info& info, orvo_blas_kernel_map& map) {
-  const orvo_blas_answers& seam = orvo_blas_seam;
   // The sequential product packs its operands again whatever it is given, so shared panels only add copies and waits.
-  if (!seam.packed_modes && (info.compute_mode == mode_shared_a || info.compute_mode == mode_shared_ab))
+  if (!orvo_blas_seam.packed_modes && (info.compute_mode == mode_shared_a || info.compute_mode == mode_shared_ab))
     info.compute_mode = mode_direct;
-  map.unit_m = seam.unit_m;
-  map.unit_n = seam.unit_n;
-  map.unit_k = seam.unit_k;
-  map.round_m = 8;
-  map.round_n = 4;
-  if (seam.group_limit > 0) map.group_limit = seam.group_limit;
+  map.unit_m = gemm_unit_m;
+  map.unit_n = gemm_unit_n;
 }
 
 namespace {

@@ -7,6 +7,9 @@
 /// 2: drivers work on the records of core/blas/records.hpp; any other answer selects the older generation.
 extern "C" ORVO_CORE_API int32_t orvo_blas_get_kernel_api_version();
 
+/// Granules of a thread's block: its rows and its columns
+constexpr int64_t gemm_unit_m = 8, gemm_unit_n = 4;
+
 /// Whether threads may share packed panels where a plan asks for it. With today's kernels every thread is faster when
 /// it packs for itself.
 ORVO_CORE_API bool orvo_blas_gemm_shares_panels();

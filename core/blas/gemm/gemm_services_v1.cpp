@@ -1,5 +1,6 @@
 #include "core/blas/gemm/gemm_services_v1.hpp"
 
+#include "core/blas/gemm/gemm_services.hpp"
 #include "core/blas/gemm/pack_panel.hpp"
 #include "core/blas/level3.hpp"
 #include "core/blas/test_seam.h"
@@ -12,7 +13,7 @@ int32_t orvo_blas_gemm_api_support() {
 template <class T>
 orvo_blas_gemm_kernel_desc orvo_blas_gemm_get_optimal_kernel() {
   const orvo_blas_answers& seam = orvo_blas_seam;
-  return {seam.panel_m, seam.panel_n, seam.panel_k, seam.unit_m, seam.unit_n};
+  return {seam.panel_m, seam.panel_n, seam.panel_k, gemm_unit_m, gemm_unit_n};
 }
 
 template <class T>
