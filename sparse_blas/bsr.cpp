@@ -25,11 +25,10 @@ void orvo_spblas_bsr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_b
   const auto share = [&](int64_t team, int64_t t) { return balanced_rows(a, team, t); };
 
   const double work = static_cast<double>(a.entries()) * a.lb * a.lb;
-  constexpr int64_t worth_a_copy = 4;  // columns
-  constexpr int regions_of_copy = 5;   // what a team costs that writes the general matrix out first
+  constexpr int regions_of_copy = 5;  // what a team costs that writes the general matrix out first
   int regions = row_local(code) ? 1 : shared_row_regions(code, n);
-  if (!row_local(code) && n >= worth_a_copy) regions = std::max(regions, regions_of_copy);
-  const call_budget budget = call_budget::now(bsr_product_time(code, work, n), regions);
+  if (!row_local(code) && n >= bsr_columns_worth_a_copy) regions = std::max(regions, regions_of_copy);
+  const call_budget budget = call_budget::now(bsr_product_time(code, a, n), regions);
   const auto multiply_row_local = [&](orvo_spblas_kernel_code own, const orvo_spblas_bsr_arrays<T, I>& m) {
     // A line of C is filled soon where a strip of the matrix writes whole ones.
     const bool whole_lines = c.column_step == 1 && c.row_step == n && n % (64 / sizeof(T)) == 0;
@@ -40,7 +39,8 @@ void orvo_spblas_bsr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_b
     });
   };
   if (row_local(code)) return multiply_row_local(code, a);
-  if (orvo::handles::new_rows<T, I> copy; n >= worth_a_copy && general_copy<T, I>(budget.threads, code, a, copy))
+  if (orvo::handles::new_rows<T, I> copy;
+      n >= bsr_columns_worth_a_copy && general_copy<T, I>(budget.threads, code, a, copy))
     return multiply_row_local({operation::n, matrix_type::g}, copy.view());
   add_to_shared_rows(
       budget, csr_private_outputs, work, a.rows, c, a.cols * a.lb, n, beta, share,

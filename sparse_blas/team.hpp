@@ -31,10 +31,16 @@ constexpr double product_time(double entries, int64_t n, double an_entry, double
 constexpr double csr_product_time(orvo_spblas_kernel_code code, double entries, int64_t n) {
   return product_time(entries, n, code.type == matrix_type::t ? 1.2 : 0.3, 0.3);
 }
-/// `elements` are those of all blocks.
-constexpr double bsr_product_time(orvo_spblas_kernel_code code, double elements, int64_t n) {
-  if (code.type == matrix_type::g && row_local(code)) return product_time(elements, n, 0.17, 0.1);
-  return product_time(elements, n, 0.5, 0.35);
+/// So many columns repay that a matrix of blocks is written out as a general one, unless it is read by rows anyway.
+inline constexpr int64_t bsr_columns_worth_a_copy = 4;
+/// Except in general products by rows, few columns are multiplied block by block, where a small block costs more than
+/// its elements.
+template <class T, class I>
+double bsr_product_time(orvo_spblas_kernel_code code, const orvo_spblas_bsr_arrays<T, I>& a, int64_t n) {
+  const auto blocks = static_cast<double>(a.entries()), elements = static_cast<double>(a.lb * a.lb);
+  if (code.type == matrix_type::g && row_local(code)) return product_time(blocks * elements, n, 0.17, 0.1);
+  if (n < bsr_columns_worth_a_copy) return product_time(blocks, n, 0, 6 + 0.25 * elements);
+  return product_time(blocks * elements, n, 0.5, 0.35);
 }
 /// Regions that a product costs whose threads add into each other's elements. Several columns are divided first, each
 /// of which finds anew what counts of a triangle.

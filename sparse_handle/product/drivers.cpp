@@ -33,8 +33,7 @@ template <class T, class I>
 int multiply_bsr_parts(orvo_spblas_kernel_code code, const block_rows<T, I>& a, const partition_table<I>* table,
                        const call<T, I>& c) {
   const double work = multiplications(a, c.n);
-  const row_parts<I> parts{table, a.rows,
-                           spblas::call_budget::now(spblas::bsr_product_time(code, multiplications(a, 1), c.n))};
+  const row_parts<I> parts{table, a.rows, spblas::call_budget::now(spblas::bsr_product_time(code, a, c.n))};
   if (parts.count > (c.layout == ORVO_SPARSE_VECTOR ? most_parts : most_mm_parts)) return ORVO_SPARSE_EXECUTION_FAILED;
   run_parts(parts, work,
             [&](range rows) { orvo_spblas_bsr_mmout_par(code, a, rows, c.alpha, c.x(), c.beta, c.y(), c.n); });
@@ -46,7 +45,7 @@ int multiply_with_private_outputs(orvo_spblas_kernel_code code, const block_rows
                                   const partition_table<I>* table, const call<T, I>& c) {
   const double work = multiplications(a, 1);
   const auto budget =
-      spblas::call_budget::now(spblas::bsr_product_time(code, work, 1), spblas::shared_row_regions(code, 1));
+      spblas::call_budget::now(spblas::bsr_product_time(code, a, 1), spblas::shared_row_regions(code, 1));
   const row_parts<I> parts{table, a.rows, budget};
   if (parts.count > most_parts) return ORVO_SPARSE_EXECUTION_FAILED;
 
