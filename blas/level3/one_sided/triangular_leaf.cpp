@@ -129,19 +129,19 @@ void share_right_hand_sides(const triangular_call<T>& own, const orvo::gemm_kern
 
 /// Whether a thread had better work on a copy of its part of B. The sequential routine reads and writes that several
 /// times. Meanwhile the processors fetch ahead, up to 100 KB into the part of the next thread, which loses those lines
-/// each time: in place most threads take up to twice as long as one alone. In large parts that counts less than the
-/// copy, and a complex multiply packs what it reads.
+/// each time: in place most threads take up to twice as long as one alone. With many right-hand sides that counts less
+/// than the copy, and a complex multiply packs what it reads.
 template <class T>
-bool copy_pays(const level3_call<T>& own) {
-  constexpr int64_t largest = (1 << 20) / sizeof(T);
-  const int64_t elements = own.b.rows * own.b.cols;
-  return elements > 0 && elements <= largest && (own.params.op == blas_op::trsm || !orvo::is_complex<T>);
+bool copy_pays(const triangular_call<T>& own) {
+  constexpr int64_t most_right_hand_sides = 256;
+  return own.right_hand_sides() <= most_right_hand_sides && (own.params.op == blas_op::trsm || !orvo::is_complex<T>);
 }
 
 template <class T>
 void run_on_copy(level3_call<T>& own) {
   const auto b = own.b;
-  const orvo::work_buffer<T> copy(b.rows * b.cols);
+  // With the heap's own alignment the next call finds the same memory. Any other would cost the first calls new pages.
+  const orvo::work_buffer<T> copy(b.rows * b.cols, alignof(T));
   if (!copy) return own.run_kernel();
   own.b.base = copy.data();
   own.b.ld = b.rows;
@@ -167,7 +167,7 @@ void omp_driver_v2_leaf(const triangular_call<T>& call) {
     gemm_partition_1d(own.b, info, own.kernels.map);
     if (info.compute_mode == mode_shared_a)
       omp_leaf_worker<T>({{own}});
-    else if (copy_pays(own))
+    else if (copy_pays<T>({{own}}))
       run_on_copy(own);
     else
       own.run_kernel();
