@@ -17,6 +17,15 @@ int64_t triangular_num_threads(bool left, int64_t budget, int64_t m, int64_t n) 
   return triangular_is_small<T>(left, order, share) ? 1 : threads;
 }
 
+/// The microseconds that one thread takes. With a small triangle most of them go into the elements of B.
+template <class T>
+static double triangular_microseconds(int64_t order, int64_t right_hand_sides) {
+  constexpr orvo::speed_alone elements = orvo::speed_by_bytes(40000);
+  const double of_a = 0.5 * static_cast<double>(order) * order, of_b = static_cast<double>(order) * right_hand_sides;
+  return level3_microseconds<T>(triangular_speed, of_a * right_hand_sides) + of_b / elements.of<T>() +
+         orvo::microseconds_from_memory((of_a + of_b) * sizeof(T));
+}
+
 template <class T>
 void triangular_host(const triangular_operation<T>& operation, char side, char uplo, char transa, char diag, int64_t m,
                      int64_t n, T alpha, const T* a, int64_t lda, T* b, int64_t ldb) {
@@ -30,9 +39,9 @@ void triangular_host(const triangular_operation<T>& operation, char side, char u
     return operation.older(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
 
   const int64_t order = left ? m : n;
-  const double microseconds = level3_microseconds<T>(triangular_speed, 0.5 * static_cast<double>(order) * m * n);
+  const double microseconds = triangular_microseconds<T>(order, left ? n : m);
   const int64_t budget =
-      orvo::thread_budget(ORVO_DOMAIN_BLAS, microseconds, triangular_cost_of_team(left, left ? n : m));
+      orvo::thread_budget(ORVO_DOMAIN_BLAS, microseconds, triangular_cost_of_team(left, order, left ? n : m));
   const int64_t threads = triangular_num_threads<T>(left, budget, m, n);
   if (budget <= 1 || (threads == 1 && order < triangular_halve_from<T>(1)))
     return operation.sequential(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);

@@ -1,6 +1,8 @@
 // Whether a triangular multiply or solve deserves threads, and when it is halved: functions of the sizes alone.
 #pragma once
 
+#include <algorithm>
+
 #include "blas/level3/traits.hpp"
 #include "core/types.hpp"
 
@@ -23,10 +25,11 @@ constexpr bool triangular_is_small(bool left, int64_t order, int64_t share) {
 }
 
 /// How many times as much work as a general product an operation needs until a team pays: every thread packs all of A
-/// for its right-hand sides. From the right these are a few rows of all columns. From the left, up to 8 columns take
-/// one thread hardly longer than 2, so that a team only gains in the products between the halves of a large triangle.
-constexpr double triangular_cost_of_team(bool left, int64_t right_hand_sides) {
-  if (!left) return 6;
+/// for its right-hand sides. From the right these are a few rows, whose ends in each column it shares with the next
+/// thread. From the left, up to 8 columns take one thread hardly longer than 2, so that a team only gains in the
+/// products between the halves of a large triangle.
+constexpr double triangular_cost_of_team(bool left, int64_t order, int64_t right_hand_sides) {
+  if (!left) return std::min(6.0, 1 + order / 12.0);
   return right_hand_sides < 8 ? 10 : 1.6;
 }
 
