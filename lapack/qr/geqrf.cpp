@@ -55,6 +55,7 @@ enum class road {
   tiny,        // one reflector at a time
   small,       // the sequential kernel, below the crossover
   sequential,  // the same kernel, as there is nothing to share out
+  wide,        // a few long rows
   teams
 };
 
@@ -62,6 +63,15 @@ struct road_plan {
   road taken;
   int64_t threads = 1;
   qr_plan teams = {};
+};
+
+/// A = [A1 A2] with A1 square: Q and R1 come from A1, and the threads share the columns of R2 = Q^H A2. The panel graph
+/// would have thousands of panels, each narrower than A1.
+struct wide_plan {
+  static constexpr int64_t at_once = 256;  // columns
+
+  static constexpr bool fits(int64_t m, int64_t n) { return m <= 64 && n >= 50 * m; }
+  static constexpr int64_t work(int64_t m, int64_t threads) { return m * (m + threads * at_once); }
 };
 
 /// A matrix that one thread factors anyway doesn't ask for the budget.
@@ -72,6 +82,7 @@ road_plan choose_road(int64_t m, int64_t n, int64_t lwork) {
   if (k <= 32 && std::max(m, n) <= 50) return {road::tiny, most};
   if (tuned<T>(ispec::crossover, "GEQRF", m, n, most) > k) return {road::small, most};
   const int64_t threads = lapack_budget_or_size(lwork, qr_beside_lu * lu_microseconds<T>(m, n, k));
+  if (threads > 1 && wide_plan::fits(m, n)) return {road::wide, threads};
   const qr_plan teams = plan_geqrf<T>(m, n, threads);
   const bool shared = threads > 1 && teams.ldt() > 1 && k > teams.first_width;
   return {shared ? road::teams : road::sequential, threads, teams};
@@ -89,6 +100,7 @@ int64_t work_size(const road_plan& plan, int64_t m, int64_t n) {
     case road::small:
       return std::max(orvo_lapack_xgeqrf_work(m, n), threads > 1 && m > n ? std::min(threads, largest_team) * n : 0);
     case road::sequential: return orvo_lapack_xgeqrf_work(m, n);
+    case road::wide: return std::max(n, wide_plan::work(m, threads));
     case road::teams: break;
   }
   return std::max(plan.teams.work(k) + record_bytes * threads / int64_t{sizeof(T)} + 1, n);
@@ -102,13 +114,26 @@ void factor_tiny(matrix_view<T> a, T* tau, T* work) {
     orvo_lapack_geqr2(a, tau, work);
 }
 
-/// In memory of its own if the caller's is too short, and on one thread without any
 template <class T>
-qr_outcome factor_in_memory(const qr_plan& plan, matrix_view<T> a, T* tau, T* work, int64_t lwork) {
-  const int64_t needed = plan.work(std::min(a.rows, a.cols));
+qr_outcome factor_wide(int64_t threads, matrix_view<T> a, T* tau, T* work) {
+  const int64_t m = a.rows;
+  const matrix_view<T> square = a.columns({0, m}), rest = a.from(0, m);
+  T* const triangle = work;
+  orvo_lapack_xgeqrf_pf(square, tau, triangle, m);
+  lapack_dynamic_loop(threads, ceil_div(rest.cols, wide_plan::at_once), [&](int64_t i, int64_t thread) {
+    T* const scratch = work + m * (m + thread * wide_plan::at_once);
+    orvo_lapack_larfb_team<T>({}, square, triangle, m, rest.columns(nth_block(rest.cols, wide_plan::at_once, i)),
+                              scratch);
+  });
+  return qr_outcome::done;
+}
+
+/// In memory of its own if the caller's is too short, and on one thread without any
+template <class T, class Factor>
+qr_outcome factor_in_memory(int64_t needed, matrix_view<T> a, T* tau, T* work, int64_t lwork, Factor&& factor) {
   const auto allocated = lwork < needed ? work_buffer<T>(needed) : work_buffer<T>();
   T* const areas = lwork < needed ? allocated.data() : work;
-  const qr_outcome outcome = areas ? factor_qr_in_teams(plan, a, tau, areas) : qr_outcome::no_memory;
+  const qr_outcome outcome = areas ? factor(areas) : qr_outcome::no_memory;
   if (outcome == qr_outcome::no_memory) orvo_lapack_xgeqrf(a, tau, work, lwork);
   return outcome;
 }
@@ -128,7 +153,14 @@ int64_t orvo_lapack_geqrf(int64_t m, int64_t n, T* a, int64_t lda, T* tau, T* wo
       case road::tiny: factor_tiny(matrix, tau, work); break;
       case road::small:
       case road::sequential: orvo_lapack_xgeqrf(matrix, tau, work, lwork); break;
-      case road::teams: outcome = factor_in_memory(plan.teams, matrix, tau, work, lwork); break;
+      case road::wide:
+        outcome = factor_in_memory(wide_plan::work(m, plan.threads), matrix, tau, work, lwork,
+                                   [&](T* areas) { return factor_wide(plan.threads, matrix, tau, areas); });
+        break;
+      case road::teams:
+        outcome = factor_in_memory(plan.teams.work(std::min(m, n)), matrix, tau, work, lwork,
+                                   [&](T* areas) { return factor_qr_in_teams(plan.teams, matrix, tau, areas); });
+        break;
     }
   }
   store_work_size(work, size);

@@ -83,8 +83,10 @@ TYPED_TEST(qr, every_road_and_shape) {
 TYPED_TEST(qr, default_answers) {
   using T = TypeParam;
   with_threads budget(8);
-  for (const auto& [m, n] : {std::pair{55, 40}, {150, 150}, {40, 700}, {4000, 45}})
+  for (const auto& [m, n] : {std::pair{55, 40}, {150, 150}, {40, 700}, {60, 3100}, {4000, 45}})
     check_geqrf(matrix<T>::random(m, n, 1), work_size::queried);
+  const auto wide = matrix<T>::random(60, 3100, 1);
+  with_failing_allocations([&] { check_geqrf(wide, work_size::least); }, [](int64_t) {});
   with_threads alone(1);
   check_geqrf(matrix<T>::random(40, 700, 1), work_size::least);
 }
