@@ -12,6 +12,10 @@ namespace {
 
 /// A thread goes through its slice in pieces of at most so many columns or rows, which bounds its scratch.
 constexpr int64_t widest_piece = 256;
+/// Single reflectors pass over each piece twice, and should find it in the cache the second time.
+constexpr int64_t cached_piece = 16;
+/// One or two reflectors pay for a team only on more columns or rows than this.
+constexpr int64_t few_for_team = 32;
 
 template <class T>
 constexpr int64_t refused_by_ormqr(reflector_kind kind, char side, char trans, int64_t m, int64_t n, int64_t k,
@@ -28,10 +32,11 @@ constexpr int64_t refused_by_ormqr(reflector_kind kind, char side, char trans, i
   return lwork != work_query && is_short(lwork, left ? n : m) ? 12 : 0;
 }
 
-/// `work` holds nb x k elements for the triangular factors, then widest_piece x nb for each thread.
+/// `triangles` holds nb x k elements, `work` widest_piece x nb for each thread; or one for each column or row that they
+/// share, when nb is 1.
 template <class T>
-void apply_by_blocks(const reflectors<T>& q, bool left, bool adjoint, matrix_view<T> c, int64_t nb, T* work,
-                     int64_t threads) {
+void apply_by_blocks(const reflectors<T>& q, bool left, bool adjoint, matrix_view<T> c, int64_t nb, T* triangles,
+                     T* work, int64_t threads) {
   // With the blocks B as larfb has them, B(0) B(1) ... is Q for reflectors in columns, and Q^H for those in rows.
   const bool adjoint_blocks = adjoint != in_rows(q.kind);
   const bool first_block_first = left == adjoint_blocks;
@@ -43,18 +48,18 @@ void apply_by_blocks(const reflectors<T>& q, bool left, bool adjoint, matrix_vie
       const range reach = stored(q.kind, q.reach(block), q.length());
       const matrix_view<T> part = left ? c.block(reach, piece) : c.block(piece, reach);
       orvo_lapack_larfb(left ? 'L' : 'R', adjoint_blocks ? 'C' : 'N', direction_letter(q.kind), storage_letter(q.kind),
-                        part.rows, part.cols, block.size(), q.v(block).data, q.a.ld, work + block.first * nb, nb,
+                        part.rows, part.cols, block.size(), q.v(block).data, q.a.ld, triangles + block.first * nb, nb,
                         part.data, c.ld, scratch, widest_piece);
     }
   };
 
   std::atomic<int64_t> next_block{0};
   lapack_region(threads, [&](int64_t thread, int64_t team) {
-    for (int64_t b = next_block++; b < blocks; b = next_block++) q.form_triangle(nth_block(q.k, nb, b), work, nb);
+    for (int64_t b = next_block++; b < blocks; b = next_block++) q.form_triangle(nth_block(q.k, nb, b), triangles, nb);
     team_barrier(team);
-    T* scratch = work + (q.k + thread * widest_piece) * nb;
-    in_blocks(split_ceil(left ? c.cols : c.rows, team, thread), widest_piece,
-              [&](range piece) { apply_all(piece, scratch); });
+    const range slice = split_ceil(left ? c.cols : c.rows, team, thread);
+    T* const scratch = work + (nb == 1 ? slice.first : thread * widest_piece * nb);
+    in_blocks(slice, nb == 1 ? cached_piece : widest_piece, [&](range piece) { apply_all(piece, scratch); });
   });
 }
 
@@ -91,6 +96,12 @@ int64_t orvo_lapack_orm(reflector_kind kind, char side, char trans, int64_t m, i
     return 0;
   }
 
+  const int64_t order = left ? m : n;
+  const reflectors<T> q{kind, in_rows(kind) ? matrix_view<T>{a, k, order, lda} : matrix_view<T>{a, order, k, lda}, k,
+                        tau};
+  const auto on_team = [&](int64_t width, T* triangles, T* scratch) {
+    apply_by_blocks(q, left, upper(trans) != 'N', {c, m, n, ldc}, width, triangles, scratch, threads);
+  };
   work_buffer<T> own;
   bool by_blocks = nb < k && nb >= std::max<int64_t>(2, query(ispec::least_block_size));
   if (by_blocks && lwork < wanted) {
@@ -98,10 +109,10 @@ int64_t orvo_lapack_orm(reflector_kind kind, char side, char trans, int64_t m, i
     by_blocks = static_cast<bool>(own);
   }
   if (by_blocks) {
-    const int64_t order = left ? m : n;
-    const reflectors<T> q{kind, in_rows(kind) ? matrix_view<T>{a, k, order, lda} : matrix_view<T>{a, order, k, lda}, k,
-                          tau};
-    apply_by_blocks(q, left, upper(trans) != 'N', {c, m, n, ldc}, nb, own ? own.data() : work, threads);
+    T* const areas = own ? own.data() : work;
+    on_team(nb, areas, areas + k * nb);
+  } else if (T factors[2]; k <= 2 && least > few_for_team) {
+    on_team(1, factors, work);  // too few for two blocks
   } else {
     orvo_lapack_orm2(kind, side, trans, m, n, k, a, lda, tau, c, ldc, work);
   }

@@ -126,7 +126,7 @@ TYPED_TEST(Q, Generation) {
 
 TYPED_TEST(Q, Application) {
   using T = TypeParam;
-  const int64_t shapes[][3] = {{0, 3, 0}, {5, 0, 5}, {9, 9, 0}, {9, 9, 9}, {70, 45, 70}};
+  const int64_t shapes[][3] = {{0, 3, 0}, {5, 0, 5}, {9, 9, 0}, {9, 9, 9}, {70, 45, 1}, {33, 200, 2}, {70, 45, 70}};
   for (const int threads : {1, 3, 8})
     for (const reflector_kind kind : kinds) {
       with_threads team(threads);
