@@ -66,9 +66,12 @@ class memory_solve {
   /// Of the factor's entries
   double share_of_leaves() const {
     const analysis<I>& f = analysed_;
+    const auto entries_before = [&](int64_t panel) {
+      return static_cast<double>(f.l_col_start[f.super_first_col[panel - 1] - 1] - 1);
+    };
     const range separators = pds::load_pair(f.snode_range.data(), f.dist_threads);
-    const int64_t columns = f.super_first_col[separators.first - 1] - 1;
-    return static_cast<double>(f.l_col_start[columns] - 1) / static_cast<double>(f.l_col_start[f.n] - 1);
+    const double in_separators = entries_before(separators.last) - entries_before(separators.first);
+    return 1 - in_separators / entries_before(f.num_supernodes + 1);
   }
 
   T* work(int64_t count) {
