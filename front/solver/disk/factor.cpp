@@ -2,9 +2,9 @@
 #include <limits>
 
 #include "direct_solver/ooc/arguments.hpp"
+#include "front/solver/diagonals.hpp"
 #include "front/solver/disk/disk_factor.hpp"
 #include "front/solver/disk/layer_calls.hpp"
-#include "front/solver/pivot_scales.hpp"
 
 namespace orvo::solver {
 namespace {
@@ -238,17 +238,10 @@ bool disk_factor<T, I>::pivots_are_usable() const {
 template <class T, class I>
 void disk_factor<T, I>::get_diagonals(T* of_matrix, T* pivots) const {
   require(kept_ != nullptr, ORVO_SOLVER_NOT_FACTORED);
-  const analysis<I>& plan = problem_.plan;
   std::ranges::copy(kept_->diag_l, pivots);
   if (problem_.scaled()) unscale_pivots(problem_, kept_->ipiv.data(), kept_->jpiv.data(), pivots);
   std::ranges::copy(kept_->diag_a, of_matrix);
-  // The routines for LU leave the matrix's diagonal to us.
-  for (int64_t c = 0; c < plan.n && plan.unsymmetric; ++c) {
-    const int64_t on_diagonal = plan.l_col_start[c] + (c + 1 - plan.super_first_col[plan.col_super[c] - 1]);
-    of_matrix[c] = T(0);
-    for (int64_t e = plan.entry_col_start[c] - 1; e < plan.entry_col_start[c + 1] - 1; ++e)
-      if (plan.entry_target[e] == on_diagonal) of_matrix[c] = problem_.matrix.values[plan.entry_value_pos[e] - 1];
-  }
+  if (problem_.plan.unsymmetric) copy_diagonal(problem_, of_matrix);
 }
 
 template <class T, class I>

@@ -5,10 +5,10 @@
 
 #include "core/direct_solver/kernels/pivots.hpp"
 #include "direct_solver/factor/arguments.hpp"
+#include "front/solver/diagonals.hpp"
 #include "front/solver/factoring.hpp"
 #include "front/solver/memory/layer_calls.hpp"
 #include "front/solver/options.hpp"
-#include "front/solver/pivot_scales.hpp"
 
 namespace orvo::solver {
 namespace {
@@ -100,6 +100,7 @@ void memory_store<T, I>::get_schur(T* complement) const {
 template <class T, class I>
 void memory_store<T, I>::get_diagonals(T* of_matrix, T* pivots) const {
   std::copy_n(matrix_diagonal_.data(), problem_.plan.n, of_matrix);
+  if (problem_.plan.unsymmetric) copy_diagonal(problem_, of_matrix);
   std::copy_n(factor_diagonal_.data(), problem_.plan.n, pivots);
   if (problem_.scaled()) unscale_pivots(problem_, col_factor_data_.data(), col_fct_data_.data(), pivots);
 }

@@ -1,5 +1,8 @@
-// The pivots of the caller's matrix, from those of the scaled one that was factored.
+// The diagonals of the caller's matrix and of its factor, from those of the scaled matrix with moved rows that was
+// factored.
 #pragma once
+
+#include <algorithm>
 
 #include "core/direct_solver/kernels/pivots.hpp"
 #include "front/solver/factor_store.hpp"
@@ -29,6 +32,19 @@ void unscale_pivots(const problem<T, I>& problem, const I* row_pivots, const I* 
     follow(plan.unsymmetric ? col_pivots : row_pivots, of_columns);
   }
   for (int64_t c = 0; c < plan.n; ++c) pivots[c] /= of_rows[c] * of_columns[c];
+}
+
+/// The diagonal of an unsymmetric A in the order of elimination. The layer knows only the one that its rows were moved
+/// to.
+template <class T, class I>
+void copy_diagonal(const problem<T, I>& problem, T* diagonal) {
+  const compressed_rows<I>& rows = problem.matrix.rows;
+  for (const I column : problem.plan.col_global_index) {
+    const range row = rows.row(column - 1);
+    const auto end = rows.index.begin() + row.last;
+    const auto found = std::lower_bound(rows.index.begin() + row.first, end, column);
+    *diagonal++ = found != end && *found == column ? problem.matrix.values[found - rows.index.begin()] : T(0);
+  }
 }
 
 }  // namespace orvo::solver
