@@ -16,6 +16,7 @@ struct grid {
   /// that the factorization must pivot.
   int64_t unknowns = 1;
   bool in_blocks = false;  // a node is a block row
+  bool in_layers = false;  // of equal z, without couplings between them
 };
 
 template <class T, class I = int32_t>
@@ -92,7 +93,7 @@ class grid_matrix {
   std::vector<int64_t> neighbours(int64_t node) const {
     std::vector<int64_t> nodes = {node};
     int64_t stride = 1;
-    for (const int64_t side : {grid_.nx, grid_.ny, grid_.nz}) {
+    for (const int64_t side : {grid_.nx, grid_.ny, grid_.in_layers ? 1 : grid_.nz}) {
       const int64_t place = node / stride % side;
       if (place > 0) nodes.insert(nodes.begin(), node - stride);
       if (place + 1 < side) nodes.push_back(node + stride);

@@ -109,15 +109,18 @@ TYPED_TEST(Sweeps, AllAgreeWithThePlainSubstitution) {
 
 TYPED_TEST(Sweeps, ALargeFactorGoesThroughTheTree) {
   using T = typename TypeParam::value;
-  factored_grid<T, typename TypeParam::index> f(ORVO_SOLVER_GENERAL, {110, 100}, on_threads(4));
-  const with_core core;
-  for (const int64_t nrhs : {1, 2, 5}) {
-    const std::vector<T> b = f.a.right_hand_sides(nrhs);
-    f.solve(b, {});
-    core->allocations = 0;
-    EXPECT_LT(f.a.backward_error(b, f.solve(b, {})), 50 * epsilon<T>);
-    // The groups and two vectors a thread for each column; or, by blocks, one a thread. The front has kept its own.
-    EXPECT_EQ(core->allocations, nrhs <= 2 ? nrhs * 9 : 4);
+  // Of the layers each is a leaf, and there is no separator.
+  for (const grid g : {grid{110, 100}, grid{.nx = 53, .ny = 53, .nz = 4, .in_layers = true}}) {
+    factored_grid<T, typename TypeParam::index> f(ORVO_SOLVER_GENERAL, g, on_threads(4));
+    const with_core core;
+    for (const int64_t nrhs : {1, 2, 5}) {
+      const std::vector<T> b = f.a.right_hand_sides(nrhs);
+      f.solve(b, {});
+      core->allocations = 0;
+      EXPECT_LT(f.a.backward_error(b, f.solve(b, {})), 50 * epsilon<T>);
+      // The groups and two vectors a thread for each column; or, by blocks, one a thread. The front has kept its own.
+      EXPECT_EQ(core->allocations, nrhs <= 2 ? nrhs * 9 : 4) << g.nx;
+    }
   }
 }
 
