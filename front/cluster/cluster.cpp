@@ -37,7 +37,7 @@ class typed_cluster final : public orvo_cluster {
   void factor(const void* values) override {
     const solver::scoped_budget budget(agreed.options.threads);
     factored_ = false;
-    together(ranks, [&] { require(values || !input_->has_entries(), ORVO_SOLVER_BAD_ARGUMENT); });
+    together(ranks, [&] { require_argument(values || !input_->has_entries(), "values must not be null"); });
     if (agreed.shape.n > 0) {
       const whole_matrix whole = input_->assemble(static_cast<const T*>(values));
       road_->factor(static_cast<const T*>(whole.description.values));
@@ -50,13 +50,14 @@ class typed_cluster final : public orvo_cluster {
     orvo_solve_options options = {};
     on_root(ranks, [&] {
       options = solver::checked_options(given);
-      require(nrhs >= 0, ORVO_SOLVER_BAD_ARGUMENT);
+      require_argument(nrhs >= 0, "nrhs must be 0 or positive");
       require(nrhs <= std::numeric_limits<I>::max(), ORVO_SOLVER_TOO_LARGE);
       require(!options.b_in_last_rows && !options.x_in_last_rows && !options.changed_values, ORVO_SOLVER_NOT_SUPPORTED);
     });
     ranks.bcast(&nrhs, 1);
     ranks.bcast_record(options);
-    together(ranks, [&] { require((b && x) || nrhs == 0 || !input_->has_rows(), ORVO_SOLVER_BAD_ARGUMENT); });
+    together(ranks,
+             [&] { require_argument((b && x) || nrhs == 0 || !input_->has_rows(), "b and x must not be null"); });
     require(factored_, ORVO_SOLVER_NOT_FACTORED);
     if (nrhs == 0 || agreed.shape.n == 0) return;
     if (!spread) return road_->solve(nrhs, static_cast<const T*>(b), static_cast<T*>(x), options);
@@ -91,7 +92,7 @@ struct order_of_work {
 };
 
 orvo_solver_matrix shape_of(const orvo_solver_matrix* a) {
-  require(a != nullptr, ORVO_SOLVER_BAD_ARGUMENT);
+  require_argument(a != nullptr, "the matrix must not be null");
   solver::check_description(*a);
   orvo_solver_matrix shape = *a;
   shape.row_start = shape.columns = shape.values = nullptr;
@@ -108,7 +109,8 @@ bool same_shape(const orvo_solver_matrix& a, const orvo_solver_matrix& b) {
 /// `threads` stays 0 if it is.
 orvo_cluster_options checked_options(const orvo_solver_matrix& shape, const orvo_cluster_options* given) {
   orvo_cluster_options o = given ? *given : orvo_cluster_options{};
-  require(solver::known(o.analysis, ORVO_CLUSTER_DISTRIBUTED), ORVO_SOLVER_BAD_ARGUMENT);
+  require_argument(solver::known(o.analysis, ORVO_CLUSTER_DISTRIBUTED),
+                   "analysis must be ORVO_CLUSTER_CENTRAL or _DISTRIBUTED");
   o.solver.scheme = ORVO_SOLVER_QUEUE;
   solver::checked_options(shape, &o.solver);
   require(o.solver.last_count == 0 && !o.solver.keep_diagonals && !o.solver.directory, ORVO_SOLVER_NOT_SUPPORTED);
@@ -121,11 +123,12 @@ orvo_cluster_options checked_options(const orvo_solver_matrix& shape, const orvo
 range checked_rows(const communicator& comm, const order_of_work& work, const orvo_solver_matrix* a,
                    const orvo_cluster_rows* rows) {
   const int64_t n = work.shape.n;
-  require((rows != nullptr) == (work.spread != 0), ORVO_SOLVER_BAD_ARGUMENT);
+  require_argument((rows != nullptr) == (work.spread != 0), "rows must be null on every rank or on none");
   if (!rows) return {0, comm.rank() == 0 ? n : 0};
-  require(same_shape(shape_of(a), work.shape), ORVO_SOLVER_BAD_ARGUMENT);
+  require_argument(same_shape(shape_of(a), work.shape), "the ranks must agree in all of the matrix but its arrays");
   if (rows->count == 0) return {0, 0};
-  require(rows->first >= 0 && rows->count > 0 && rows->count <= n - rows->first, ORVO_SOLVER_BAD_ARGUMENT);
+  require_argument(rows->first >= 0 && rows->count > 0 && rows->count <= n - rows->first,
+                   "rows must lie within the matrix");
   return {rows->first, rows->first + rows->count};
 }
 
@@ -157,6 +160,14 @@ std::unique_ptr<orvo_cluster> analyse(owned_communicator ranks, const orvo_solve
   return made;
 }
 
+template <class Step>
+orvo_solver_status with_solver(const orvo_cluster* solver, Step&& step) {
+  return solver::status_of([&] {
+    require_argument(solver != nullptr, "solver must not be null");
+    step();
+  });
+}
+
 }  // namespace
 }  // namespace orvo::cluster
 
@@ -166,30 +177,32 @@ using orvo::solver::status_of;
 orvo_solver_status orvo_cluster_analyse(int32_t number, const orvo_solver_matrix* a, const orvo_cluster_rows* rows,
                                         const orvo_cluster_options* options, orvo_cluster** solver) {
   if (solver) *solver = nullptr;
-  if (number < ORVO_CLUSTER_NO_MPI) return ORVO_SOLVER_BAD_ARGUMENT;
-  if (number != ORVO_CLUSTER_NO_MPI && !orvo_serv_get_mpi_wrappers()->running()) return ORVO_SOLVER_NO_MPI;
   return status_of([&] {
+    require_argument(number >= ORVO_CLUSTER_NO_MPI,
+                     "communicator must come from MPI_Comm_c2f, or be ORVO_CLUSTER_NO_MPI");
+    require(number == ORVO_CLUSTER_NO_MPI || orvo_serv_get_mpi_wrappers()->running(), ORVO_SOLVER_NO_MPI);
     owned_communicator ranks = communicator::from_number(number).split(0);
-    together(ranks, [&] { require(solver != nullptr, ORVO_SOLVER_BAD_ARGUMENT); });
+    together(ranks, [&] { require_argument(solver != nullptr, "solver must not be null"); });
     *solver = analyse(std::move(ranks), a, rows, options).release();
   });
 }
 
 orvo_solver_status orvo_cluster_factor(orvo_cluster* solver, const void* values) {
-  return solver ? status_of([&] { solver->factor(values); }) : ORVO_SOLVER_BAD_ARGUMENT;
+  return with_solver(solver, [&] { solver->factor(values); });
 }
 
 orvo_solver_status orvo_cluster_solve(orvo_cluster* solver, int64_t nrhs, const void* b, void* x,
                                       const orvo_solve_options* options) {
-  return solver ? status_of([&] { solver->solve(nrhs, b, x, options); }) : ORVO_SOLVER_BAD_ARGUMENT;
+  return with_solver(solver, [&] { solver->solve(nrhs, b, x, options); });
 }
 
 void orvo_cluster_release(orvo_cluster* solver) { delete solver; }
 
 orvo_solver_status orvo_cluster_get_order(const orvo_cluster* solver, int64_t* order) {
-  if (!solver || (!order && !solver->order().empty())) return ORVO_SOLVER_BAD_ARGUMENT;
-  std::ranges::copy(solver->order(), order);
-  return ORVO_SOLVER_OK;
+  return with_solver(solver, [&] {
+    require_argument(order || solver->order().empty(), "order must not be null");
+    std::ranges::copy(solver->order(), order);
+  });
 }
 
 orvo_cluster_statistics orvo_cluster_get_statistics(const orvo_cluster* solver) {

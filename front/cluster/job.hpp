@@ -13,6 +13,7 @@
 namespace orvo::cluster {
 
 using solver::require;
+using solver::require_argument;
 
 struct job {
   communicator comm;

@@ -56,7 +56,7 @@ class factor_store {
   virtual void get_schur(T*) const { throw failure{ORVO_SOLVER_NOT_SUPPORTED}; }
   virtual void get_diagonals(T*, T*) const { throw failure{ORVO_SOLVER_NOT_SUPPORTED}; }
 
-  /// Fills the figures that only the store knows.
+  /// Fills the figures that only the store knows, and its trouble if it had any.
   virtual void describe(orvo_solver_statistics&) const {}
 };
 

@@ -18,15 +18,25 @@ inline void require(bool condition, orvo_solver_status otherwise) {
   if (!condition) throw failure{otherwise};
 }
 
-/// `what_otherwise` is wrong with the row; orvo_solver_status_text tells it.
+// What orvo_solver_status_text tells of BAD_ARGUMENT and of BAD_MATRIX
+using bad_argument = refusal<orvo_solver>;
+using bad_matrix = refusal<orvo_solver_matrix>;
+
+/// `demand` says what the argument must be.
+inline void require_argument(bool condition, const char* demand) {
+  require(bad_argument::check(condition, demand), ORVO_SOLVER_BAD_ARGUMENT);
+}
+
+/// `what_otherwise` is wrong with the row.
 inline void require_row(bool condition, int64_t row, const char* what_otherwise) {
-  require(refusal<orvo_solver>::check(condition, what_otherwise, "row", row), ORVO_SOLVER_BAD_MATRIX);
+  require(bad_matrix::check(condition, what_otherwise, "row", row), ORVO_SOLVER_BAD_MATRIX);
 }
 
 /// Runs step() and tells how it ended.
 template <class Step>
 orvo_solver_status status_of(Step&& step) {
-  refusal<orvo_solver>::forget();
+  bad_argument::forget();
+  bad_matrix::forget();
   try {
     step();
     return ORVO_SOLVER_OK;

@@ -9,9 +9,10 @@ namespace {
 
 template <class Step>
 orvo_solver_status with_solver(const orvo_solver* solver, Step&& step) {
-  if (!solver) return ORVO_SOLVER_BAD_ARGUMENT;
+  if (!solver) return status_of([] { require_argument(false, "solver must not be null"); });
   if (solver->busy.exchange(true, std::memory_order_acquire)) return ORVO_SOLVER_BUSY;
   const orvo_solver_status status = status_of(step);
+  solver->statistics.set(solver->get_statistics());
   solver->busy.store(false, std::memory_order_release);
   return status;
 }
@@ -24,11 +25,13 @@ using namespace orvo::solver;
 orvo_solver_status orvo_solver_analyse(const orvo_solver_matrix* a, const orvo_solver_options* options,
                                        orvo_solver** solver) {
   if (solver) *solver = nullptr;
-  if (!a || !solver) return ORVO_SOLVER_BAD_ARGUMENT;
   return status_of([&] {
+    require_argument(solver != nullptr, "solver must not be null");
+    require_argument(a != nullptr, "the matrix must not be null");
     check_description(*a);
     const orvo_solver_options checked = checked_options(*a, options);
     with_types(*a, [&]<class T, class I>(T, I) { *solver = make_solver<T, I>(*a, checked).release(); });
+    (*solver)->statistics.set((*solver)->get_statistics());
   });
 }
 
@@ -61,7 +64,7 @@ orvo_solver_status orvo_solver_get_order(const orvo_solver* solver, int64_t* ord
 }
 
 orvo_solver_statistics orvo_solver_get_statistics(const orvo_solver* solver) {
-  if (solver) return solver->get_statistics();
+  if (solver) return solver->statistics.get();
   orvo_solver_statistics none = {};
   none.failed_row = -1;
   none.backward_error = -1;
@@ -71,9 +74,8 @@ orvo_solver_statistics orvo_solver_get_statistics(const orvo_solver* solver) {
 const char* orvo_solver_status_text(orvo_solver_status status) {
   switch (status) {
     case ORVO_SOLVER_OK: return "done";
-    case ORVO_SOLVER_BAD_ARGUMENT: return "an argument is missing or out of range";
-    case ORVO_SOLVER_BAD_MATRIX:
-      return orvo::refusal<orvo_solver>::text("the matrix is malformed, or a value is not finite");
+    case ORVO_SOLVER_BAD_ARGUMENT: return bad_argument::text();
+    case ORVO_SOLVER_BAD_MATRIX: return bad_matrix::text("the matrix is malformed, or a value is not finite");
     case ORVO_SOLVER_NOT_SUPPORTED: return "these options don't go together";
     case ORVO_SOLVER_NOT_FACTORED: return "there is no factor";
     case ORVO_SOLVER_NO_MEMORY: return "not enough memory";

@@ -126,9 +126,13 @@ void merge_rows(checked_matrix<T, I>& a, int percent) {
 
 void check_description(const orvo_solver_matrix& a) {
   const auto within = [](int value, int last) { return 0 <= value && value <= last; };
-  require(within(a.kind, ORVO_SOLVER_SYMMETRIC) && within(a.value_type, ORVO_SOLVER_COMPLEX8) &&
-              within(a.index_type, ORVO_SOLVER_INT64) && within(a.index_base, 1) && a.n >= 0 && a.block_size >= 0,
-          ORVO_SOLVER_BAD_ARGUMENT);
+  require_argument(within(a.kind, ORVO_SOLVER_SYMMETRIC), "kind must be ORVO_SOLVER_GENERAL or another kind of matrix");
+  require_argument(within(a.value_type, ORVO_SOLVER_COMPLEX8),
+                   "value_type must be ORVO_SOLVER_DOUBLE, _FLOAT, _COMPLEX16 or _COMPLEX8");
+  require_argument(within(a.index_type, ORVO_SOLVER_INT64), "index_type must be ORVO_SOLVER_INT32 or _INT64");
+  require_argument(a.n >= 0, "n must be 0 or positive");
+  require_argument(within(a.index_base, 1), "index_base must be 0 or 1");
+  require_argument(a.block_size >= 0, "block_size must be 0 or positive");
 }
 
 template <class I>
@@ -138,11 +142,11 @@ void check_rows(const orvo_solver_matrix& a, range rows) {
   const auto* start = static_cast<const I*>(a.row_start);
   const auto* columns = static_cast<const I*>(a.columns);
   const int64_t base = a.index_base;
-  require(start != nullptr, ORVO_SOLVER_BAD_ARGUMENT);
+  require_argument(start != nullptr, "row_start must not be null");
   require_row(start[0] == base, rows.first, "doesn't start at the index base");
   const int64_t decreasing = std::is_sorted_until(start, start + rows.size() + 1) - start;
   require_row(decreasing > rows.size(), rows.first + decreasing - 1, "ends before it starts");
-  require(columns != nullptr || start[rows.size()] == base, ORVO_SOLVER_BAD_ARGUMENT);
+  require_argument(columns != nullptr || start[rows.size()] == base, "columns must not be null");
 
   for (int64_t i = 0; i < rows.size(); ++i) {
     const int64_t row = rows.first + i;

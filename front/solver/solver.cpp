@@ -82,19 +82,21 @@ class typed_solver final : public orvo_solver {
   }
 
   void get_schur(void* complement) const override {
-    require(complement && problem_.has_schur(), ORVO_SOLVER_BAD_ARGUMENT);
+    require_argument(complement != nullptr, "complement must not be null");
+    require_argument(problem_.has_schur(), "a Schur complement must be asked for in the options' last_use");
     require(factored_, ORVO_SOLVER_NOT_FACTORED);
     store_->get_schur(static_cast<T*>(complement));
   }
 
   void get_diagonals(void* of_matrix, void* pivots) const override {
-    require(problem_.options.keep_diagonals && (rows() == 0 || (of_matrix && pivots)), ORVO_SOLVER_BAD_ARGUMENT);
+    require_argument(problem_.options.keep_diagonals != 0, "the diagonals must be asked for in the options");
+    require_argument(rows() == 0 || (of_matrix && pivots), "of_matrix and pivots must not be null");
     require(factored_, ORVO_SOLVER_NOT_FACTORED);
     if (rows() > 0) store_->get_diagonals(static_cast<T*>(of_matrix), static_cast<T*>(pivots));
   }
 
   void get_order(int64_t* order) const override {
-    require(order || rows() == 0, ORVO_SOLVER_BAD_ARGUMENT);
+    require_argument(order || rows() == 0, "order must not be null");
     const analysis<I>& plan = problem_.plan;
     const array<I>& from_one = plan.variable_blocks ? plan.scalar_order : plan.col_global_index;
     std::transform(from_one.begin(), from_one.end(), order, [](I row) { return int64_t{row} - 1; });
@@ -121,8 +123,9 @@ class typed_solver final : public orvo_solver {
   template <class Run>
   void factor_with(const void* values, Run&& run) {
     factored_ = false;
-    require(values || rows() == 0, ORVO_SOLVER_BAD_ARGUMENT);
+    require_argument(values || rows() == 0, "values must not be null");
     moduli_.clear();
+    forget_trouble();
     record({});
     if (rows() > 0) {
       problem_.matrix.set_values(static_cast<const T*>(values));
@@ -182,10 +185,12 @@ class typed_solver final : public orvo_solver {
   }
 
   void check_solve(int64_t nrhs, const void* b, const void* x, const orvo_solve_options& options) {
-    require(nrhs >= 0 && ((b && x) || nrhs == 0 || rows() == 0), ORVO_SOLVER_BAD_ARGUMENT);
+    require_argument(nrhs >= 0, "nrhs must be 0 or positive");
+    require_argument((b && x) || nrhs == 0 || rows() == 0, "b and x must not be null");
     require(nrhs <= std::numeric_limits<I>::max(), ORVO_SOLVER_TOO_LARGE);
     const bool restricted = options.b_in_last_rows || options.x_in_last_rows;
-    require(!restricted || problem_.plan.last_count > 0, ORVO_SOLVER_BAD_ARGUMENT);
+    require_argument(!restricted || problem_.plan.last_count > 0,
+                     "b_in_last_rows and x_in_last_rows must be 0 if the analysis had no last_rows");
     const bool needs_last_rows = options.step == ORVO_SOLVER_WHOLE || options.step == ORVO_SOLVER_MIDDLE;
     const bool last_rows_factored = !problem_.has_schur() || problem_.options.last_use == ORVO_SOLVER_SCHUR_AND_FACTOR;
     require(!needs_last_rows || last_rows_factored, ORVO_SOLVER_NOT_SUPPORTED);
@@ -193,6 +198,12 @@ class typed_solver final : public orvo_solver {
       require(is_whole(options) && problem_.matrix.block_size == 1, ORVO_SOLVER_NOT_SUPPORTED);
     statistics_.iterations = 0;
     statistics_.backward_error = -1;
+    forget_trouble();
+  }
+
+  void forget_trouble() {
+    statistics_.least_memory_bytes = 0;
+    statistics_.system_error = 0;
   }
 
   /// substitute(b, x) solves with the factor; then x is made good against the factored values, or the changed ones.
@@ -251,6 +262,7 @@ class typed_solver final : public orvo_solver {
 
   /// Analyses and factors the present values with every row at the place that the matching gives it. Most matrices have
   /// better pivots where their rows stay, but not all. Unless solve() succeeds, the rows go back, whatever went wrong.
+  /// Throws what the caller can do something about: a lack of memory or of disk, say.
   template <class Solve>
   void with_rows_moved(Solve&& solve) {
     const scoped_budget budget(problem_.options.threads);
@@ -267,9 +279,12 @@ class typed_solver final : public orvo_solver {
       factor_with_other();
       accurate = solve();
     });
+    const orvo_solver_statistics tried = get_statistics();
     if (moved && !accurate) factor_with_other();
-    // Any other trouble means that this order is of no use.
-    require(status != ORVO_SOLVER_NO_MEMORY && status != ORVO_SOLVER_STOPPED, status);
+    if (status == ORVO_SOLVER_OK || status == ORVO_SOLVER_SINGULAR) return;
+    statistics_.least_memory_bytes = tried.least_memory_bytes;
+    statistics_.system_error = tried.system_error;
+    throw failure{status};
   }
 
   const std::string directory_;

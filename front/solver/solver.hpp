@@ -16,13 +16,32 @@
 
 #include <atomic>
 #include <memory>
+#include <mutex>
 
 #include "orvo/solver.h"
+
+/// What any thread may ask for at any time, also while the solver is busy
+class orvo_solver_last_statistics {
+ public:
+  void set(const orvo_solver_statistics& statistics) {
+    const std::lock_guard guard(lock_);
+    statistics_ = statistics;
+  }
+  orvo_solver_statistics get() const {
+    const std::lock_guard guard(lock_);
+    return statistics_;
+  }
+
+ private:
+  mutable std::mutex lock_;
+  orvo_solver_statistics statistics_ = {};
+};
 
 struct orvo_solver {
   virtual ~orvo_solver() = default;
 
-  mutable std::atomic<bool> busy{false};  // with one of the calls below
+  mutable std::atomic<bool> busy{false};           // with one of the calls below
+  mutable orvo_solver_last_statistics statistics;  // as of the last one that ended
 
   virtual void factor(const void* values) = 0;
   virtual void solve(int64_t nrhs, const void* b, void* x, const orvo_solve_options& options) = 0;

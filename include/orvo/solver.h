@@ -12,7 +12,7 @@ typedef struct orvo_solver orvo_solver;
 
 typedef enum {
   ORVO_SOLVER_OK, /* also of factoring a matrix that may be singular: see perturbed_pivots */
-  ORVO_SOLVER_BAD_ARGUMENT,
+  ORVO_SOLVER_BAD_ARGUMENT, /* the text below names it */
   ORVO_SOLVER_BAD_MATRIX,    /* indices out of range, unsorted or in the wrong triangle; values not finite. The text
                               * below names the row. */
   ORVO_SOLVER_NOT_SUPPORTED, /* these options don't go together */
@@ -30,7 +30,7 @@ typedef enum {
   ORVO_SOLVER_INACCURATE,
   ORVO_SOLVER_STOPPED,          /* by the progress function */
   ORVO_SOLVER_DISK_ERROR,       /* from factoring on, also for a bad directory; see system_error */
-  ORVO_SOLVER_BUDGET_TOO_SMALL, /* from factoring; see least_memory_bytes in the statistics */
+  ORVO_SOLVER_BUDGET_TOO_SMALL, /* from factoring on; see least_memory_bytes in the statistics */
   ORVO_SOLVER_BUSY,             /* with a call from another thread, or from the progress function */
   ORVO_SOLVER_NO_MPI            /* from orvo/cluster.h: MPI isn't running, or liborvo_mpi.so isn't installed */
 } orvo_solver_status;
@@ -155,10 +155,11 @@ ORVO_API orvo_solver_status orvo_solver_get_diagonals(const orvo_solver* solver,
 /* The n (block) rows, from 0, in the order of elimination; of a general matrix that was matched, the columns. It
  * depends on the matrix and on the solver's `threads`, as each thread gets a part of the elimination tree. A solve that
  * would end as INACCURATE may find a new order for a general matrix, and factor it again. If that is stopped or lacks
- * memory, there may be no factor afterwards. */
+ * memory or disk, it ends with the status of that, and there may be no factor afterwards. */
 ORVO_API orvo_solver_status orvo_solver_get_order(const orvo_solver* solver, int64_t* order);
+/* As of the last call that ended. Any thread may ask at any time, also while the solver is busy. */
 ORVO_API orvo_solver_statistics orvo_solver_get_statistics(const orvo_solver* solver);
-/* Of BAD_MATRIX the text tells what was wrong in the calling thread's last call, until its next one. */
+/* Of BAD_ARGUMENT and BAD_MATRIX the text tells what was wrong in the calling thread's last call, until its next one. */
 ORVO_API const char* orvo_solver_status_text(orvo_solver_status status);
 
 ORVO_END_DECLS

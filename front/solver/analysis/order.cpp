@@ -60,7 +60,7 @@ dissected<I> dissect_before_last_rows(node_graph<I>& graph, const analysis_param
   const int64_t n = graph.size();
   array<I> renamed(n, 0), others;
   for (const int64_t row : parameters.last_rows) {
-    require(0 <= row && row < n && renamed[row] == 0, ORVO_SOLVER_BAD_ARGUMENT);
+    require_argument(0 <= row && row < n && renamed[row] == 0, "last_rows must be different rows, from 0 to n - 1");
     renamed[row] = -1;
   }
   others.reserve(n);

@@ -248,8 +248,8 @@ template <class T, class I>
 void disk_factor<T, I>::describe(orvo_solver_statistics& statistics) const {
   statistics.bytes_read = bytes_read_;
   statistics.bytes_written = bytes_written_;
-  statistics.least_memory_bytes = least_memory_bytes_;
-  statistics.system_error = system_error_;
+  if (least_memory_bytes_ > 0) statistics.least_memory_bytes = least_memory_bytes_;
+  if (system_error_ != 0) statistics.system_error = system_error_;
 }
 
 #define INSTANTIATE(T, I) template class disk_factor<T, I>;

@@ -1,6 +1,8 @@
 // Trouble gives its status; nothing hangs or leaks, and the next call works.
+#include <atomic>
 #include <functional>
 #include <set>
+#include <thread>
 
 #include "services/team.hpp"
 #include "tests/support/settings.hpp"
@@ -216,6 +218,31 @@ TEST_P(Failures, ASecondCallIsRefused) {
   EXPECT_EQ(self.second, ORVO_SOLVER_BUSY);
 }
 
+TEST_P(Failures, StatisticsMayBeAskedForMeanwhile) {
+  // The solves move the rows, and replace all that the figures come from.
+  sparse_system<double> a(ORVO_SOLVER_GENERAL, 200);
+  a.set_ring(1, 0);
+  const solver_handle solver(caller_matrix<double>(a).description(), on(1));
+  std::set<std::pair<int64_t, int64_t>> seen, expected;
+  const auto note = [&](auto& figures) {
+    const orvo_solver_statistics now = solver.statistics();
+    figures.emplace(now.panels, now.factor_entries);
+  };
+  note(expected);
+  std::atomic<bool> done = false;
+  std::thread other([&] {
+    while (!done) note(seen);
+  });
+  for (int turn = 0; turn < 20; ++turn) {
+    a.set_ring(turn % 2, 1 - turn % 2);
+    EXPECT_TRUE(works(solver, a));
+    note(expected);
+  }
+  done = true;
+  other.join();
+  EXPECT_TRUE(std::ranges::includes(expected, seen));
+}
+
 TEST(Arguments, TheTextOfABadMatrixNamesItsRow) {
   using matrix_type = caller_matrix<double>;
   const struct {
@@ -250,28 +277,32 @@ TEST(Arguments, IllegalArguments) {
   static const int64_t outside[] = {27};
   const struct {
     orvo_solver_status expected;
+    const char* text;
     std::function<void(matrix_type&, options_type&)> spoil;
   } cases[] = {
-      {ORVO_SOLVER_BAD_ARGUMENT, [](matrix_type& a, options_type&) { a.format.base = 2; }},
-      {ORVO_SOLVER_BAD_ARGUMENT, [](matrix_type&, options_type& o) { o.threads = -1; }},
-      {ORVO_SOLVER_BAD_ARGUMENT, [](matrix_type&, options_type& o) { o.merge_percent = 101; }},
-      {ORVO_SOLVER_BAD_ARGUMENT, [](matrix_type&, options_type& o) { o.last_count = 1; }},
-      {ORVO_SOLVER_BAD_ARGUMENT,
+      {ORVO_SOLVER_BAD_ARGUMENT, "index_base must be 0 or 1", [](matrix_type& a, options_type&) { a.format.base = 2; }},
+      {ORVO_SOLVER_BAD_ARGUMENT, "threads must be 0 or positive",
+       [](matrix_type&, options_type& o) { o.threads = -1; }},
+      {ORVO_SOLVER_BAD_ARGUMENT, "merge_percent must be 0 to 100",
+       [](matrix_type&, options_type& o) { o.merge_percent = 101; }},
+      {ORVO_SOLVER_BAD_ARGUMENT, "last_rows must have last_count rows",
+       [](matrix_type&, options_type& o) { o.last_count = 1; }},
+      {ORVO_SOLVER_BAD_ARGUMENT, "last_rows must be different rows, from 0 to n - 1",
        [](matrix_type&, options_type& o) {
          o.last_rows = twice;
          o.last_count = 2;
        }},
-      {ORVO_SOLVER_BAD_ARGUMENT,
+      {ORVO_SOLVER_BAD_ARGUMENT, "last_rows must be different rows, from 0 to n - 1",
        [](matrix_type&, options_type& o) {
          o.last_rows = outside;
          o.last_count = 1;
        }},
-      {ORVO_SOLVER_NOT_SUPPORTED,
+      {ORVO_SOLVER_NOT_SUPPORTED, "these options don't go together",
        [](matrix_type&, options_type& o) {
          o.keep_diagonals = 1;
          o.scheme = ORVO_SOLVER_TREE_LEVELS;
        }},
-      {ORVO_SOLVER_NOT_SUPPORTED,
+      {ORVO_SOLVER_NOT_SUPPORTED, "these options don't go together",
        [](matrix_type&, options_type& o) {
          o.keep_diagonals = 1;
          o.merge_percent = 50;
@@ -283,7 +314,8 @@ TEST(Arguments, IllegalArguments) {
     options_type options = {};
     c.spoil(a, options);
     const solver_handle solver(a.description(), options);
-    EXPECT_EQ(solver.status, c.expected) << &c - cases;
+    EXPECT_EQ(solver.status, c.expected) << c.text;
+    EXPECT_STREQ(orvo_solver_status_text(solver.status), c.text);
     EXPECT_EQ(solver.get(), nullptr);
   }
 
@@ -293,6 +325,7 @@ TEST(Arguments, IllegalArguments) {
   EXPECT_EQ(solver.factor(values), ORVO_SOLVER_BAD_MATRIX);
   EXPECT_EQ(orvo_solver_factor(solver.get(), nullptr), ORVO_SOLVER_BAD_ARGUMENT);
   EXPECT_EQ(orvo_solver_factor(nullptr, values.data()), ORVO_SOLVER_BAD_ARGUMENT);
+  EXPECT_STREQ(orvo_solver_status_text(ORVO_SOLVER_BAD_ARGUMENT), "solver must not be null");
   ASSERT_EQ(solver.factor(good.values), ORVO_SOLVER_OK);
   EXPECT_EQ(orvo_solver_get_schur(solver.get(), values.data()), ORVO_SOLVER_BAD_ARGUMENT);
   std::vector<double> b(27, 1);

@@ -81,6 +81,27 @@ TEST_F(DiskFailures, EveryFileCall) {
   }
 }
 
+TEST_F(DiskFailures, EveryFileCallOfASolveThatMovesTheRows) {
+  sparse_system<double> a(ORVO_SOLVER_GENERAL, 200);
+  a.set_ring(1, 0);
+  const caller_matrix<double> analysed(a);
+  a.set_ring(0, 1);
+  const caller_matrix<double> given(a);
+  const std::vector<double> b = random_values<double>(a.n());
+  orvo_solver_status status = ORVO_SOLVER_DISK_ERROR;
+  for (int64_t n = 0; status != ORVO_SOLVER_OK; ++n) {
+    const solver_handle solver(analysed.description(), directory.options(0, 1));
+    ASSERT_EQ(solver.factor(given.values), ORVO_SOLVER_OK);
+    seam->file_calls = 0;
+    seam->fail_file_call = n;
+    std::vector<double> x = b;
+    status = solver.solve(x, x);
+    ASSERT_EQ(status, seam->file_calls > n ? ORVO_SOLVER_DISK_ERROR : ORVO_SOLVER_OK) << n;
+    EXPECT_EQ(solver.statistics().system_error, status == ORVO_SOLVER_OK ? 0 : seam->file_errno) << n;
+    EXPECT_TRUE(status == ORVO_SOLVER_OK ? a.backward_error(b, x) < 100 : x == b) << n;
+  }
+}
+
 TEST_F(DiskFailures, EveryAllocation) {
   for (const orvo_solver_kind kind : {ORVO_SOLVER_SYMMETRIC, ORVO_SOLVER_SYMMETRIC_PATTERN}) {
     const sparse_system<double> a = pivoting_grid<double>(kind, 4);
