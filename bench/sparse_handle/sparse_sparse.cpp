@@ -34,6 +34,7 @@ void measure(const std::string& name, sparse m) {
   }
   orvo_sparse_arrays coordinates = arrays_of(m);
   coordinates.format = ORVO_SPARSE_COO;
+  coordinates.start = nullptr;
   coordinates.entries = entries;
   coordinates.row = row.data();
   coordinates.index = column.data();

@@ -151,6 +151,7 @@ void look_at_handles(const Prepared& look, stored_matrix& m) {
   };
   orvo_sparse_arrays coordinates = arrays_of(m.csr);
   coordinates.format = ORVO_SPARSE_COO;
+  coordinates.start = nullptr;
   coordinates.entries = m.count;
   coordinates.row = m.row.data();
   const std::shared_ptr<orvo_sparse> coo = wrap(coordinates), csc = stored_as(csr, ORVO_SPARSE_CSC, 0);
