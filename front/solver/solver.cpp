@@ -127,12 +127,25 @@ class typed_solver final : public orvo_solver {
     moduli_.clear();
     forget_trouble();
     record({});
+    rows_may_move_ = problem_.matrix.kind == ORVO_SOLVER_GENERAL && problem_.scales.wanted;
     if (rows() > 0) {
       problem_.matrix.set_values(static_cast<const T*>(values));
-      factor_present_values(run);
+      factor_in_either_order(run);
     }
     factored_ = true;
-    rows_may_move_ = problem_.matrix.kind == ORVO_SOLVER_GENERAL && problem_.scales.wanted;
+  }
+
+  /// A factor that grows beyond the range of the type may do so only because the rows are out of place.
+  template <class Run>
+  void factor_in_either_order(Run&& run) {
+    try {
+      return factor_present_values(run);
+    } catch (const failure& trouble) {
+      if (trouble.status != ORVO_SOLVER_SINGULAR || !rows_may_move_ || !rows_would_move()) throw;
+    }
+    arrangement other = arrange_rows(true);
+    exchange(other);
+    factor_present_values(run);
   }
 
   template <class Run>
@@ -231,7 +244,9 @@ class typed_solver final : public orvo_solver {
       substitute(sides.b, sides.x);
       if (!is_checked(options)) return;
       result = refine_x();
-      if (result.accurate || changed || !rows_may_move_ || !rows_would_move()) return;
+      if (result.accurate || changed) return;
+      rows_may_move_ = rows_may_move_ && rows_would_move();
+      if (!rows_may_move_) return;
       const array<T> before(sides.x, sides.x + nrhs * rows());
       verdict moved = {.accurate = false, .backward_error = std::numeric_limits<double>::infinity()};
       with_rows_moved([&] {
@@ -251,12 +266,15 @@ class typed_solver final : public orvo_solver {
     require(result.accurate, ORVO_SOLVER_INACCURATE);
   }
 
-  /// Whether the matching of the present values has a row at another place than the factor
+  /// Whether the matching of the present values has a row at another place than the factor. The scales may stem from
+  /// former ones.
   bool rows_would_move() const {
+    scaling<T> present;
+    match_and_scale(problem_.matrix, present);
     const compressed_rows<I>& rows = problem_.matrix.rows;
     for (I i = 0; i < rows.size(); ++i)
       for (int64_t p = rows.row(i).first; p < rows.row(i).last; ++p)
-        if (problem_.scales.matched[p] && problem_.plan.perm_q[rows.index[p] - 1] != i + 1) return true;
+        if (present.matched[p] && problem_.plan.perm_q[rows.index[p] - 1] != i + 1) return true;
     return false;
   }
 

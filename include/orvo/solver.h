@@ -11,8 +11,8 @@ ORVO_BEGIN_DECLS
 typedef struct orvo_solver orvo_solver;
 
 typedef enum {
-  ORVO_SOLVER_OK, /* also of factoring a matrix that may be singular: see perturbed_pivots */
-  ORVO_SOLVER_BAD_ARGUMENT, /* the text below names it */
+  ORVO_SOLVER_OK,            /* also of factoring a matrix that may be singular: see perturbed_pivots */
+  ORVO_SOLVER_BAD_ARGUMENT,  /* the text below names it */
   ORVO_SOLVER_BAD_MATRIX,    /* indices out of range, unsorted or in the wrong triangle; values not finite. The text
                               * below names the row. */
   ORVO_SOLVER_NOT_SUPPORTED, /* these options don't go together */
@@ -153,13 +153,13 @@ ORVO_API orvo_solver_status orvo_solver_get_schur(const orvo_solver* solver, voi
 /* With keep_diagonals: the diagonal of A and the pivots, both in the order of elimination */
 ORVO_API orvo_solver_status orvo_solver_get_diagonals(const orvo_solver* solver, void* of_matrix, void* pivots);
 /* The n (block) rows, from 0, in the order of elimination; of a general matrix that was matched, the columns. It
- * depends on the matrix and on the solver's `threads`, as each thread gets a part of the elimination tree. A solve that
- * would end as INACCURATE may find a new order for a general matrix, and factor it again. If that is stopped or lacks
- * memory or disk, it ends with the status of that, and there may be no factor afterwards. */
+ * depends on the matrix and on the solver's `threads`, as each thread gets a part of the elimination tree. A call that
+ * would end as SINGULAR or INACCURATE may find a new order for a general matrix, and factor it again. If that is
+ * stopped or lacks memory or disk, it ends with the status of that, and there may be no factor afterwards. */
 ORVO_API orvo_solver_status orvo_solver_get_order(const orvo_solver* solver, int64_t* order);
 /* As of the last call that ended. Any thread may ask at any time, also while the solver is busy. */
 ORVO_API orvo_solver_statistics orvo_solver_get_statistics(const orvo_solver* solver);
-/* Of BAD_ARGUMENT and BAD_MATRIX the text tells what was wrong in the calling thread's last call, until its next one. */
+/* Of BAD_ARGUMENT and BAD_MATRIX the text tells what was wrong in this thread's last call, until its next one. */
 ORVO_API const char* orvo_solver_status_text(orvo_solver_status status);
 
 ORVO_END_DECLS

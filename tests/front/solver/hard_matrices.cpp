@@ -303,23 +303,31 @@ TYPED_TEST(HardMatrices, NetworkWithHardlyAnyGround) {
 
 TEST(NewValues, MoveTheRowsWithTheLargeEntries) {
   // First the diagonal has them, then the entries beside it, then the diagonal again.
+  const struct {
+    int64_t n;
+    double small;
+  } rings[] = {{200, 0},
+               {200, 0.3},    // the old scales still suit the new values
+               {1000, 0.3}};  // with the rows out of place the factor overflows
   const scratch_directory directory;
-  for (orvo_solver_options options : {orvo_solver_options{}, directory.options(0, 2)}) {
-    options.keep_diagonals = 1;
-    sparse_system<double> a(ORVO_SOLVER_GENERAL, 200);
-    a.set_ring(1, 0);
-    const solver_handle solver(caller_matrix<double>(a).description(), options);
-    for (const bool on_diagonal : {true, false, true}) {
-      a.set_ring(on_diagonal ? 1 : 0, on_diagonal ? 0 : 1);
-      ASSERT_EQ(solver.factor(caller_matrix<double>(a).values), ORVO_SOLVER_OK);
-      EXPECT_TRUE(solved(solver, a, 3)) << on_diagonal;
-      std::vector<int64_t> order(a.n());
-      std::vector<double> diagonal(a.n()), pivots(a.n());
-      ASSERT_EQ(orvo_solver_get_order(solver.get(), order.data()), ORVO_SOLVER_OK);
-      ASSERT_EQ(orvo_solver_get_diagonals(solver.get(), diagonal.data(), pivots.data()), ORVO_SOLVER_OK);
-      for (int64_t k = 0; k < a.n(); ++k) ASSERT_EQ(diagonal[k], a.at(order[k], order[k])) << on_diagonal;
+  for (orvo_solver_options options : {orvo_solver_options{}, directory.options(0, 2)})
+    for (const auto& ring : rings) {
+      options.keep_diagonals = 1;
+      sparse_system<double> a(ORVO_SOLVER_GENERAL, ring.n);
+      a.set_ring(1, ring.small);
+      const solver_handle solver(caller_matrix<double>(a).description(), options);
+      for (const bool on_diagonal : {true, false, true}) {
+        SCOPED_TRACE(::testing::Message() << ring.n << ", " << ring.small << ", " << on_diagonal);
+        a.set_ring(on_diagonal ? 1 : ring.small, on_diagonal ? ring.small : 1);
+        ASSERT_EQ(solver.factor(caller_matrix<double>(a).values), ORVO_SOLVER_OK);
+        EXPECT_TRUE(solved(solver, a, 3));
+        std::vector<int64_t> order(a.n());
+        std::vector<double> diagonal(a.n()), pivots(a.n());
+        ASSERT_EQ(orvo_solver_get_order(solver.get(), order.data()), ORVO_SOLVER_OK);
+        ASSERT_EQ(orvo_solver_get_diagonals(solver.get(), diagonal.data(), pivots.data()), ORVO_SOLVER_OK);
+        for (int64_t k = 0; k < a.n(); ++k) ASSERT_EQ(diagonal[k], a.at(order[k], order[k]));
+      }
     }
-  }
 }
 
 TEST(SinglePrecision, NearlyAccurateAfterARaisedPivot) {
