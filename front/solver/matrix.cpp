@@ -8,6 +8,7 @@
 #include "core/direct_solver/factor.hpp"
 #include "core/direct_solver/records.hpp"
 #include "front/solver/analysis/layer_calls.hpp"
+#include "front/solver/options.hpp"
 
 namespace orvo::solver {
 namespace {
@@ -125,13 +126,12 @@ void merge_rows(checked_matrix<T, I>& a, int percent) {
 }  // namespace
 
 void check_description(const orvo_solver_matrix& a) {
-  const auto within = [](int value, int last) { return 0 <= value && value <= last; };
-  require_argument(within(a.kind, ORVO_SOLVER_SYMMETRIC), "kind must be ORVO_SOLVER_GENERAL or another kind of matrix");
-  require_argument(within(a.value_type, ORVO_SOLVER_COMPLEX8),
+  require_argument(known(a.kind, ORVO_SOLVER_SYMMETRIC), "kind must be ORVO_SOLVER_GENERAL or another kind of matrix");
+  require_argument(known(a.value_type, ORVO_SOLVER_COMPLEX8),
                    "value_type must be ORVO_SOLVER_DOUBLE, _FLOAT, _COMPLEX16 or _COMPLEX8");
-  require_argument(within(a.index_type, ORVO_SOLVER_INT64), "index_type must be ORVO_SOLVER_INT32 or _INT64");
+  require_argument(known(a.index_type, ORVO_SOLVER_INT64), "index_type must be ORVO_SOLVER_INT32 or _INT64");
   require_argument(a.n >= 0, "n must be 0 or positive");
-  require_argument(within(a.index_base, 1), "index_base must be 0 or 1");
+  require_argument(a.index_base == 0 || a.index_base == 1, "index_base must be 0 or 1");
   require_argument(a.block_size >= 0, "block_size must be 0 or positive");
 }
 
