@@ -58,7 +58,9 @@ class team_or_alone {
   record team_, alone_;
   bool is_alone_ = false, is_trial_ = false;
   bool is_first_ = true;  // since the change: that round still pays for threads that start, wake or spin
-  double left_ = 0.005;   // until the next trial: of the time alone, or of what teams may lose
+  /// Until the next trial: of the time alone, or of what teams may lose. At first that is more, for the system takes up
+  /// to a tenth of a second to spread new threads over the cores.
+  double left_ = 0.1;
 };
 
 inline void team_or_alone::finish_trial(const record& present, const record& former) {

@@ -52,7 +52,7 @@ TEST(team_or_alone, is_as_quick_as_the_better_one) {
       {"a call that states too little", {from_memory}},
       {"... and is short beside a trial", {{0.1 * ms, 1 * ms, 0.25 * ms}}},
       {"... and others beside it", {from_memory, small, small, small}},
-      {"a team that slows down the program's own work", {{50 * us, 50 * us, 65 * us, 1 * ms}}},
+      {"a team that slows down the program's own work, too", {{50 * us, 50 * us, 200 * us, 1 * ms}}},
       {"large calls among small ones that wait", {waits_for_cores, waits_for_cores, large}},
   };
   for (const auto& row : rows) {
