@@ -32,10 +32,12 @@ function(orvo_floor name)
   set_target_properties(${name} PROPERTIES LINK_DEPENDS ${exports})
 endfunction()
 
-# orvo_adapter(NAME SOURCE): libNAME.so, which lies beside the core and is opened by it (core/serv/adapter.hpp)
+# orvo_adapter(NAME SOURCE): libNAME.so, which lies beside the core and is opened by it (core/serv/adapter.hpp). It asks
+# for no runtime that it doesn't use: in a process that ends, opening it would start that a second time.
 function(orvo_adapter name source)
   add_library(${name} MODULE ${source})
   target_link_libraries(${name} PRIVATE orvo_options)
+  target_link_options(${name} PRIVATE -Wl,--as-needed)
   add_dependencies(orvo_adapters ${name})
   install(TARGETS ${name} LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
 endfunction()
