@@ -36,6 +36,7 @@ TEST(adapter, serves_copies_of_the_process_that_are_made_while_other_threads_ope
 }
 
 TEST(adapter, opens_while_the_process_ends) {
+  if (under_sanitizer) GTEST_SKIP() << "the adapter has the loader start the sanitizer a second time";
   // The last streams are flushed after all libraries have ended.
   const auto flush = [](void*, const char*, size_t) -> ssize_t {
     prepare();
