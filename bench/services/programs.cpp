@@ -47,7 +47,7 @@ double vector_update(int64_t n, const double* x, double* y) {
   return 1e3 * seconds([&] { orvo_blas_daxpy(&n, &tiny, x, &step, y, &step); });
 }
 
-/// y += 1e-12 op(A) x, with any of the calls that take these arguments
+/// A square matrix and two vectors, for the calls that read or write the whole matrix once
 class matrix_vector {
  public:
   explicit matrix_vector(int64_t n) : n_(n), a_(random_array<double>(n * n)), x_(random_array<double>(2 * n)) {}
@@ -82,6 +82,12 @@ const bool fixed_threads = getenv("ORVO_DYNAMIC") != nullptr;
 /// How long a program does something only for the library to notice or forget. With fixed threads it does neither.
 std::chrono::duration<double> noticed(double seconds) {
   return std::chrono::duration<double>(fixed_threads ? std::min(seconds, 0.1) : seconds);
+}
+
+/// The program's own work, on one thread
+void work_for(std::chrono::milliseconds length) {
+  const auto end = std::chrono::steady_clock::now() + length;
+  while (std::chrono::steady_clock::now() < end) continue;
 }
 
 void rest(double seconds) { std::this_thread::sleep_for(noticed(seconds)); }
@@ -369,8 +375,7 @@ times new_process_with_a_sparse_product() {
 times new_process_that_works_in_between() {
   product multiply(600);
   return in_a_new_process([&] {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(20);
-    while (std::chrono::steady_clock::now() < end) continue;
+    work_for(std::chrono::milliseconds(20));
     return multiply();
   });
 }
@@ -383,8 +388,7 @@ void build_for_ever() {
     const pid_t compiler = fork();
     if (compiler == 0) {
       prctl(PR_SET_PDEATHSIG, SIGKILL);
-      const auto end = std::chrono::steady_clock::now() + length;
-      while (std::chrono::steady_clock::now() < end) continue;
+      work_for(length);
       _exit(0);
     }
     waitpid(compiler, nullptr, 0);

@@ -1,8 +1,8 @@
 // Whether a thread's calls are quicker with a team or alone, judged by what came out. No look at the machine tells all
 // that makes a team slow: a thread that waits for a core, a runtime that starts its threads anew, a library that spins.
 //
-//   with a team   until it has lost some milliseconds to what one thread says it would take   then a trial alone
-//   alone         for a while                                                                 then a trial with a team
+//   with a team   while it isn't slower than one thread says that it would be   then a trial alone
+//   alone         for a while                                                   then a trial with a team
 //
 // A trial gets as much work as the other side did lately, but no more than 20 ms. Whoever was quicker stays for twenty
 // times as long as the trial took. So a call that states its time wrongly loses little, and a team that is quick is
@@ -74,7 +74,8 @@ inline void team_or_alone::finish_trial(const record& present, const record& for
 inline void team_or_alone::learn(const call_round& round) {
   constexpr double clearly = 1.2, most_saved = 0.03;  // more than a single hold-up
   if (!round.had_team && !is_alone_) return;          // it was alone for another reason
-  if (round.had_team != is_alone_) {
+  const bool was_too_large = round.had_team && is_alone_;
+  if (!was_too_large) {
     if (is_first_) {
       is_first_ = false;
       return;
