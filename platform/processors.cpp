@@ -184,6 +184,16 @@ int64_t running_threads() {
   return running;
 }
 
+int64_t running_beside(std::span<const int32_t> these) {
+  const no_cancellation uninterrupted;
+  const int32_t self = this_thread();
+  std::array<int32_t, 64> threads;
+  const int64_t count = threads_of_process(threads.data(), std::ssize(threads));
+  return std::count_if(threads.begin(), threads.begin() + count, [&](int32_t thread) {
+    return thread != self && std::ranges::find(these, thread) == these.end() && is_running(thread);
+  });
+}
+
 int64_t processors_of_team() {
   const int64_t own = processors_of_this_thread();
   if (orvo_core_seam.allowed_processors || omp_get_num_places() > 0) return own;

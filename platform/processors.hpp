@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "core/types.hpp"
@@ -37,6 +38,9 @@ ORVO_CORE_API int64_t processors_of_team();
 
 /// Threads of the whole machine that run or wait for a processor at this moment, the calling one included
 ORVO_CORE_API int64_t running_threads();
+/// Those of this process, without the calling one and these; 0 when it has more than 64 threads: to ask the system for
+/// each would take too long.
+ORVO_CORE_API int64_t running_beside(std::span<const int32_t> these = {});
 
 /// Tells how long the processors that this process may use have worked since the machine started. Work that is nicer
 /// than normal isn't counted, for it makes room at once, unless this process is nicer itself.

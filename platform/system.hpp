@@ -14,7 +14,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
-#include <optional>
 
 namespace orvo::platform {
 
@@ -96,14 +95,6 @@ inline double seconds(const timespec& t) {
 inline double seconds_of(clockid_t clock) {
   timespec t;
   clock_gettime(clock, &t);
-  return seconds(t);
-}
-/// What that thread of this process has worked; nothing when it has ended. The kernel numbers these clocks so: the
-/// thread's complement above three bits, of which 6 means a single thread, to the nanosecond.
-inline std::optional<double> work_of(int32_t thread) {
-  timespec t;
-  const auto clock = static_cast<clockid_t>(~static_cast<uint32_t>(thread) << 3 | 6);
-  if (clock_gettime(clock, &t) != 0) return std::nullopt;
   return seconds(t);
 }
 /// In steps of some milliseconds, but in a few nanoseconds

@@ -59,7 +59,11 @@ int64_t thread_budget(int32_t domain, double microseconds, double regions) {
 
 region_size size_of_region(int64_t wanted) {
   const int64_t most = most_threads(), team = std::clamp<int64_t>(wanted, 1, most);
-  const int64_t kept = omp_in_parallel() ? 1 : std::min(largest_budget(), most);
+  if (omp_in_parallel()) return {static_cast<int>(team), static_cast<int>(team)};
+  const int64_t allowed = largest_budget();
+  int64_t kept = std::min(allowed, most);
+  // The runtime's threads sleep between regions when there are more of them than processors.
+  if (allowed >= most && cores_are_short()) kept = std::max<int64_t>(kept, omp_get_num_procs() + 1);
   return {static_cast<int>(team), static_cast<int>(std::max(team, kept))};
 }
 

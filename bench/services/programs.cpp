@@ -437,7 +437,7 @@ times in_turns_with_own_team() {
   return {steady_mean([&] { return 1e3 * seconds(both); }, measured_in_turns)};
 }
 
-/// With the BLAS that other programs bring along, whose threads spin between its calls
+/// With the BLAS that other programs bring along, whose threads spin between its calls. From the first call on.
 template <int order>
 times in_turns_with_another_blas() {
   void* const other = dlopen("/usr/lib/x86_64-linux-gnu/openblas-pthread/libopenblas.so.0", RTLD_NOW | RTLD_DEEPBIND);
@@ -456,7 +456,7 @@ times in_turns_with_another_blas() {
     their_dgemm("N", "N", &n, &n, &n, &one, a.data(), &n, a.data(), &n, &tiny, c.data(), &n);
     multiply();
   };
-  return {steady_mean([&] { return 1e3 * seconds(both); }, measured_in_turns)};
+  return {mean(std::chrono::duration<double>(1), [&] { return 1e3 * seconds(both); })};
 }
 
 times beside_threads_that_sleep() {

@@ -2,12 +2,12 @@
 
 #include <cmath>
 #include <new>
-#include <optional>
 
 #include "core/serv/machine_load.hpp"
 #include "core/serv/services.hpp"
 #include "core/serv/team_or_alone.hpp"
 #include "core/test_seam.h"
+#include "platform/processors.hpp"
 #include "platform/system.hpp"
 
 namespace orvo {
@@ -175,6 +175,9 @@ double delay_of_team(const caller& self, double now) {
 bool ends_before_team_comes(caller& self, double now, double expected) {
   const double delay = delay_of_team(self, now);
   if (self.first_call < 0) self.first_call = now;
+  // Where cores are short the team sleeps after each region, and for small calls waking it costs what it saves. Now and
+  // then one gets it all the same, so that the busy threads are counted anew.
+  if (expected < 2 * to_wake && cores_are_short() && now < next_watch.load(relaxed)) return true;
   if (delay == 0) return false;
   if (self.round.whole > until_asleep) self.alone = 0;
   self.alone += expected;
@@ -189,12 +192,17 @@ int64_t cores_for_call(int64_t least) {
   if (!self.listed) self.enlist();
   const double now = platform::coarse_time();
   if (takes_turn(next_look, now)) look(now);
-  const int64_t cores = std::max(least, left_by_others.load(relaxed)) - busy_threads.load(relaxed);
+  const int64_t cores = cores_beside(busy_threads.load(relaxed), std::max(least, left_by_others.load(relaxed)));
   if (now - self.counted > count_holds) {
     self.others = count_others(cores - 1);  // one core each
     self.counted = now;
   }
   return share_of_call(cores, self.others);
+}
+
+bool cores_are_short() {
+  const int64_t busy = busy_threads.load(relaxed), left = left_by_others.load(relaxed);
+  return busy + cores_beside(busy, left) > left;
 }
 
 bool better_alone(double microseconds) {
@@ -219,23 +227,12 @@ region_watch::region_watch(int64_t team, bool nested) : of_caller_(this_caller.l
   this_caller.region_ended.store(not_yet, relaxed);
   // Only a lone caller can tell its team from other threads.
   if (this_caller.others.callers > 0 || !takes_turn(next_watch, platform::coarse_time())) return;
-  const platform::no_cancellation uninterrupted;
-  std::array<int32_t, std::tuple_size_v<decltype(clocks_)>> threads;
-  const int64_t count = platform::threads_of_process(threads.data(), std::ssize(threads));
-  for (int64_t k = 0; k < count; ++k) {
-    const std::optional<double> worked = platform::work_of(threads[k]);
-    if (!worked) continue;  // it has ended
-    clocks_[watched_].thread.store(threads[k], relaxed);
-    clocks_[watched_].worked = *worked;
-    clocks_[watched_].now = platform::exact_time();
-    ++watched_;
-  }
+  counts_others_ = true;
 }
 
-void region_watch::leave_out_this_thread() {
-  const int32_t self = platform::this_thread();
-  for (int64_t k = 0; k < watched_; ++k)
-    if (clocks_[k].thread.load(relaxed) == self) clocks_[k].thread.store(0, relaxed);
+void region_watch::add_this_thread() {
+  const size_t place = joined_.fetch_add(1, relaxed);
+  if (place < team_.size()) team_[place] = platform::this_thread();
 }
 
 region_watch::~region_watch() {
@@ -244,18 +241,11 @@ region_watch::~region_watch() {
   if (is_judged_) this_caller.round.in_region = std::max(0.0, ended - began_);
   this_caller.region_ended.store(ended, relaxed);
   if (takes_turn(next_look, ended)) look(ended);  // a pause may follow
-  if (watched_ == 0) return;
-  double busy = 0;
-  for (int64_t k = 0; k < watched_; ++k) {
-    const thread_clock& t = clocks_[k];
-    const int32_t thread = t.thread.load(relaxed);
-    if (thread == 0) continue;
-    if (const std::optional<double> worked = platform::work_of(thread))
-      busy += std::clamp((*worked - t.worked) / (platform::exact_time() - t.now), 0.0, 1.0);
-  }
+  if (!counts_others_) return;
+  const int64_t busy = platform::running_beside({team_.data(), std::min(joined_.load(relaxed), team_.size())});
   if (count_others(1).callers > 0) return;  // their teams were among these threads
   const turn alone(estimates_lock);
-  note_busy_threads(busy);
+  note_busy_threads(static_cast<double>(busy));
   last_watch = platform::coarse_time();
   // The threads of another library spin for a moment after its last call. When they stop, their cores are ours again.
   constexpr double soon = 0.02, any = 0.25;

@@ -1,7 +1,6 @@
 #include "core/serv/machine_load.hpp"
 
 #include <algorithm>
-#include <array>
 #include <atomic>
 #include <cmath>
 #include <utility>
@@ -51,10 +50,7 @@ void in_copy() {
 platform::busy_clock start_clock() { return {}; }
 
 int64_t running_threads_of_others() {
-  std::array<int32_t, 64> own;
-  const int64_t threads = platform::threads_of_process(own.data(), std::ssize(own));
-  const int64_t running = std::count_if(own.begin(), own.begin() + threads, platform::is_running);
-  return std::max<int64_t>(0, platform::running_threads() - std::max<int64_t>(1, running));
+  return std::max<int64_t>(0, platform::running_threads() - 1 - platform::running_beside());
 }
 
 }  // namespace

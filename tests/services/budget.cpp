@@ -105,11 +105,14 @@ int64_t budget_after_region() {
   return thread_budget();
 }
 
-/// Calls until the budget lies within these limits. On a busy machine clocks take their time.
-bool budget_comes_to(int64_t least, int64_t most) {
+/// Calls until the budget lies within these limits and the runtime has at least so many threads. On a busy machine
+/// clocks take their time.
+bool budget_comes_to(int64_t least, int64_t most, int threads = 1) {
   const double end = platform::exact_time() + 10;
-  while (platform::exact_time() < end)
-    if (const int64_t budget = budget_after_region(); least <= budget && budget <= most) return true;
+  while (platform::exact_time() < end) {
+    const int64_t budget = budget_after_region();
+    if (least <= budget && budget <= most && size_of_region(1).opened >= threads) return true;
+  }
   return false;
 }
 
@@ -202,12 +205,12 @@ TEST(budget, own_busy_threads_keep_their_cores) {
     three_steps came = {budget_comes_to(8, 8)};
     std::atomic<bool> ended{false};
     std::vector<std::thread> busy;
-    for (int k = 0; k < 8; ++k)  // more than one, so that on a busy machine they still get a core together
+    for (int k = 0; k < 8; ++k)
       busy.emplace_back([&] {
         while (!ended) {
         }
       });
-    came[1] = budget_comes_to(1, 7);
+    came[1] = budget_comes_to(4, 4, omp_get_num_procs() + 1);  // which then sleep between regions
     ended = true;
     for (std::thread& thread : busy) thread.join();
     came[2] = budget_comes_to(8, 8);
