@@ -80,6 +80,8 @@ typedef struct {
   const int64_t* last_rows; /* (block) rows, from 0, to be eliminated last, in this order */
   int64_t last_count;
   orvo_solver_last_rows last_use;
+  /* For orvo_solver_get_diagonals. Like a Schur complement, it doesn't go with blocks, merged rows or
+   * ORVO_SOLVER_TREE_LEVELS. */
   int keep_diagonals;
   /* Not null: the factor is kept there, in a file without a name that ends with the solver or its process. A directory
    * on tmpfs is memory. Not with blocks, merged rows or last rows; `scheme` and `sweeps` are of no account. A symmetric
