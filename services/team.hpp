@@ -27,8 +27,8 @@ inline thread_local region_team innermost_team;
 ///
 /// The runtime ends threads whenever a region is smaller than the last one, and starts them again for the next larger
 /// one, which costs a thousand times as much as a region; also those of the program's own loops. So each region opens
-/// all threads that the caller may have, and those who have no part in it return at once. OpenMP's own barriers and
-/// loops would wait for them: a body uses team_barrier.
+/// all threads that the caller may have, or more, and those who have no part in it return at once. OpenMP's own
+/// barriers and loops would wait for them: a body uses team_barrier.
 template <class Body>
 void open_region(int64_t threads, Body&& body) {
   if (lost_threads_by_fork()) return body(int64_t{0}, int64_t{1});

@@ -219,15 +219,14 @@ bool better_alone(double microseconds) {
 
 region_watch::region_watch(int64_t team, bool nested) : of_caller_(this_caller.listed && !nested) {
   if (!of_caller_) return;
-  began_ = platform::exact_time();
-  began_ += delay_of_team(this_caller, began_);
+  const double now = platform::exact_time();
+  began_ = now + delay_of_team(this_caller, now);
   is_judged_ = team > 1 && !this_caller.round.had_team;
   if (is_judged_) this_caller.round.had_team = true;
   this_caller.team.store(team, relaxed);
   this_caller.region_ended.store(not_yet, relaxed);
   // Only a lone caller can tell its team from other threads.
-  if (this_caller.others.callers > 0 || !takes_turn(next_watch, platform::coarse_time())) return;
-  counts_others_ = true;
+  counts_others_ = this_caller.others.callers == 0 && takes_turn(next_watch, now);
 }
 
 void region_watch::add_this_thread() {

@@ -5,8 +5,8 @@
  * off) then lowers it to the machine's cores, and to the process's share of them where several MPI ranks use one node.
  *
  * A call takes at most its budget, and one thread for small work. Under dynamic mode the cores are divided too: other
- * programs, busy threads of the process and other threads that call the library keep theirs. In a forked copy of a
- * process that had threads every call runs on one, whatever these functions answer.
+ * programs and other threads that call the library keep theirs, and busy threads of the process up to half of the rest.
+ * In a forked copy of a process that had threads every call runs on one, whatever these functions answer.
  *
  * Read once, at the first query: ORVO_NUM_THREADS, ORVO_DOMAIN_NUM_THREADS, ORVO_DYNAMIC, OMP_NUM_THREADS, ORVO_MPI_PPN
  * and the variables of the MPI launchers. A value set through a function before that wins.

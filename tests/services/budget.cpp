@@ -210,7 +210,10 @@ TEST(budget, own_busy_threads_keep_their_cores) {
         while (!ended) {
         }
       });
-    came[1] = budget_comes_to(4, 4, omp_get_num_procs() + 1);  // which then sleep between regions
+    came[1] = budget_comes_to(4, 4, 9);  // more than processors: they sleep between regions
+    omp_set_num_threads(4);
+    came[1] = came[1] && size_of_region(1).opened == 4;  // as the program wants
+    omp_set_num_threads(8);
     ended = true;
     for (std::thread& thread : busy) thread.join();
     came[2] = budget_comes_to(8, 8);
