@@ -62,7 +62,7 @@ region_size size_of_region(int64_t wanted) {
   if (omp_in_parallel()) return {static_cast<int>(team), static_cast<int>(team)};
   const int64_t allowed = largest_budget();
   int64_t kept = std::min(allowed, most);
-  // The runtime's threads sleep between regions when there are more of them than processors.
+  // With more threads than processors the runtime lets them sleep between regions. One too many is enough.
   const bool may_have_all = allowed >= cores_of_node() && most < all_cores;
   if (may_have_all && cores_are_short()) kept = orvo_serv_get_nlogicalcores() + 1;
   return {static_cast<int>(team), static_cast<int>(std::max(team, kept))};

@@ -36,7 +36,8 @@ constexpr int64_t share_of_call(int64_t cores_left, const company& others) {
 /// The cores for a call of this thread, at least 1. So many as `least` belong to this process whatever others do.
 ORVO_CORE_API int64_t cores_for_call(int64_t least);
 
-/// Whether busy threads of this process lack cores that a team has. Its threads should then sleep between regions.
+/// Whether a team and the busy threads of this process need more cores than there are. The team's threads should then
+/// sleep between regions, for while they spin they keep the others from working.
 ORVO_CORE_API bool cores_are_short();
 
 /// Whether this call, which takes one thread so long, does better without a team: it is done before the team wakes, or
@@ -61,12 +62,12 @@ class ORVO_CORE_API region_watch {
  private:
   void add_this_thread();
 
-  const bool of_caller_;    // the settings alone decide for a thread that has never asked for its share
-  bool is_judged_ = false;  // the first since the thread asked: later ones may belong to the call around that
-  double began_ = 0;        // when its threads should be there
-  bool counts_others_ = false;
+  const bool of_caller_;        // the settings alone decide for a thread that has never asked for its share
+  bool is_judged_ = false;      // the first since the thread asked: later ones may belong to the call around that
+  double began_ = 0;            // when its threads should be there
+  bool counts_others_ = false;  // at the end of this region
   std::atomic<size_t> joined_{0};
-  std::array<int32_t, 64> team_;  // who joined; in a process with more threads none are counted
+  std::array<int32_t, 64> team_;  // the threads that joined; a process with more than these counts none
 };
 
 }  // namespace orvo
