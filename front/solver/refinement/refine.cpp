@@ -34,6 +34,13 @@ R largest_over_rows(int64_t n, int64_t threads, Size&& size) {
   return std::isnan(largest.get()) ? std::numeric_limits<R>::infinity() : largest.get();
 }
 
+/// By an infinite sum |A| |x| + |b| any residual would pass. So near the largest number it's taken in a smaller unit.
+template <class R>
+R unit_of_moduli(R largest) {
+  constexpr R smaller = 0x1p-24;
+  return largest < smaller * std::numeric_limits<R>::max() ? 1 : smaller;
+}
+
 /// Refines a few columns together; those that are still at work move to the front of the work space.
 template <class T>
 class refinement {
@@ -158,7 +165,10 @@ class refinement {
 
 template <class T>
 real_of<T> largest_modulus(int64_t n, const T* x, int64_t threads) {
-  return largest_over_rows<real_of<T>>(n, threads, [=](int64_t i) { return std::abs(x[i]); });
+  using R = real_of<T>;
+  // In halves, for the modulus of a complex number can overflow where its parts don't
+  const R half = largest_over_rows<R>(n, threads, [=](int64_t i) { return std::abs(x[i] / R(2)); });
+  return std::isfinite(half) ? 2 * std::min(half, std::numeric_limits<R>::max() / 2) : half;
 }
 
 template <class T>
@@ -169,11 +179,15 @@ void measure_residuals(const linear_system<T>& system, int64_t nrhs, const T* co
   make_room(work, 2 * n * nrhs);
   R *const moduli = work.data(), *const products = moduli + n * nrhs;
   for (int64_t k = 0; k < nrhs; ++k) {
+    const R largest_x = largest_modulus(n, x + k * n, system.threads);
+    const R largest_b = largest_modulus(n, b[k], system.threads);
+    const R unit = unit_of_moduli(std::max(largest_x, largest_b));
     // Entries of x that are only rounding noise can't be asked to satisfy their rows to the last digit.
-    const R noise = 100 * std::numeric_limits<R>::epsilon() * largest_modulus(n, x + k * n, system.threads);
+    const R noise = 100 * std::numeric_limits<R>::epsilon() * unit * largest_x;
     over_rows(n, system.threads, [&](range rows) {
-      for (int64_t i = k * n + rows.first; i < k * n + rows.last; ++i) moduli[i] = std::abs(x[i]) + noise;
+      for (int64_t i = k * n + rows.first; i < k * n + rows.last; ++i) moduli[i] = std::abs(unit * x[i]) + noise;
     });
+    sizes[k] = {unit, largest_b};  // until r is there
   }
   system.multiply(nrhs, x, r);
   system.multiply_moduli(nrhs, moduli, products);
@@ -182,14 +196,16 @@ void measure_residuals(const linear_system<T>& system, int64_t nrhs, const T* co
     const T* const given = b[k];
     T* const residual = r + k * n;
     const R* const bound = products + k * n;
+    const R unit = static_cast<R>(sizes[k].backward_error);
+    const double largest_b = sizes[k].relative;
     const R error = largest_over_rows<R>(n, system.threads, [=](int64_t i) {
       residual[i] = given[i] - residual[i];
-      const R size = std::abs(residual[i]);
-      return size == 0 ? R(0) : size / (bound[i] + std::abs(given[i]));
+      const R size = std::abs(unit * residual[i]);
+      return size == 0 ? R(0) : size / (bound[i] + std::abs(unit * given[i]));
     });
     const double size = largest_modulus(n, residual, system.threads);
     if (std::isfinite(size))
-      sizes[k] = {error, size == 0 ? 0 : size / largest_modulus(n, given, system.threads)};
+      sizes[k] = {error, size == 0 ? 0 : size / largest_b};
     else
       sizes[k] = {size, size};
   }

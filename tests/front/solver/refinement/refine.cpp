@@ -1,0 +1,45 @@
+#include "front/solver/refinement/refine.hpp"
+
+#include "tests/support/matrix.hpp"
+
+using namespace orvo;
+using namespace orvo::test;
+
+template <class T>
+class Refinement : public ::testing::Test {};
+TYPED_TEST_SUITE(Refinement, precisions);
+
+// Where |A| |x| overflows, or the modulus of a complex number, rows would be divided by infinity.
+TYPED_TEST(Refinement, JudgesNumbersNearTheLargest) {
+  using T = TypeParam;
+  using R = real_of<T>;
+  // [1 1; 0 1]
+  const auto multiply = [](int64_t, const auto* x, auto* y) {
+    y[0] = x[0] + x[1];
+    y[1] = x[1];
+  };
+  solver::linear_system<T> system;
+  system.n = 2;
+  system.multiply = multiply;
+  system.multiply_moduli = multiply;
+
+  T large = R(0.9) * std::numeric_limits<R>::max();
+  if constexpr (is_complex<T>) large = {large.real(), large.real()};
+  const struct {
+    T x[2], b[2];
+    double backward_error;
+  } rows[] = {
+      {{large, 0}, {large, large / R(300)}, 1},
+      {{large, -large}, {large / R(300), -large}, 1 / 601.0},
+      {{large / R(2), large / R(2)}, {large, large / R(2)}, 0},
+  };
+  for (const auto& row : rows) {
+    const T* const b = row.b;
+    T r[2];
+    solver::residual_size size;
+    array<R> work;
+    solver::measure_residuals(system, 1, &b, row.x, r, &size, work);
+    EXPECT_NEAR(size.backward_error, row.backward_error, 0.01 * row.backward_error);
+    EXPECT_TRUE(std::isfinite(solver::largest_modulus(2, row.x, 1)));
+  }
+}
