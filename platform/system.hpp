@@ -5,6 +5,7 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <pthread.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <time.h>
 #include <unistd.h>
@@ -102,5 +103,12 @@ inline double coarse_time() { return seconds_of(CLOCK_MONOTONIC_COARSE); }
 inline double exact_time() { return seconds_of(CLOCK_MONOTONIC); }
 /// What all threads of this process have worked
 inline double own_processor_time() { return seconds_of(CLOCK_PROCESS_CPUTIME_ID); }
+
+/// How often threads of this process have lost their processor to another one
+inline int64_t preempted_threads() {
+  rusage used;
+  getrusage(RUSAGE_SELF, &used);
+  return used.ru_nivcsw;
+}
 
 }  // namespace orvo::platform

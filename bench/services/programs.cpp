@@ -8,6 +8,7 @@
 #include <sched.h>
 
 #include <atomic>
+#include <barrier>
 #include <filesystem>
 #include <functional>
 #include <string>
@@ -425,6 +426,70 @@ times factors_beside_a_build() {
   });
 }
 
+/// An amount of work, however long the thread waits for a core: a million steps take some 0.25 ms.
+void work_through(int64_t steps) {
+  for (int64_t k = 0; k < steps; ++k) asm volatile("");
+}
+
+/// The time of both, from the first call on
+template <class Work, class Call>
+times in_turns(Work&& work, Call&& call) {
+  const auto both = [&] {
+    work();
+    call();
+  };
+  return {mean(std::chrono::duration<double>(1), [&] { return 1e3 * seconds(both); })};
+}
+
+/// With a pool of threads that sleeps while the library works, and the other way round
+template <int64_t steps, class Call>
+times in_turns_with_pool(Call&& call) {
+  constexpr int threads = 8;
+  std::barrier meeting(threads + 1);
+  std::atomic<bool> ended = false;
+  std::vector<std::jthread> pool;
+  for (int k = 0; k < threads; ++k)
+    pool.emplace_back([&] {
+      while (true) {
+        meeting.arrive_and_wait();
+        if (ended) return;
+        work_through(steps);
+        meeting.arrive_and_wait();
+      }
+    });
+  const auto pool_works = [&] {
+    meeting.arrive_and_wait();
+    meeting.arrive_and_wait();
+  };
+  const times found = in_turns(pool_works, call);
+  ended = true;
+  meeting.arrive_and_wait();
+  return found;
+}
+
+template <int order, int64_t steps>
+times products_and_pool() {
+  return in_turns_with_pool<steps>(product(order));
+}
+
+template <int order, int64_t steps>
+times factors_and_pool() {
+  const std::vector<double> input = random_array<double>(order * order);
+  std::vector<double> a;
+  return in_turns_with_pool<steps>([&] {
+    a = input;
+    factor(order, a.data());
+  });
+}
+
+times products_and_new_threads() {
+  const auto new_threads_work = [] {
+    std::vector<std::jthread> threads;
+    for (int k = 0; k < 8; ++k) threads.emplace_back([] { work_through(1'000'000); });
+  };
+  return in_turns(new_threads_work, product(300));
+}
+
 /// The time of both
 times in_turns_with_own_team() {
   product multiply(200);
@@ -451,12 +516,10 @@ times in_turns_with_another_blas() {
   constexpr int n = order;
   const std::vector<double> a = random_array<double>(n * n);
   std::vector<double> c = a;
-  product multiply(order);
-  const auto both = [&] {
+  const auto their_product = [&] {
     their_dgemm("N", "N", &n, &n, &n, &one, a.data(), &n, a.data(), &n, &tiny, c.data(), &n);
-    multiply();
   };
-  return {mean(std::chrono::duration<double>(1), [&] { return 1e3 * seconds(both); })};
+  return in_turns(their_product, product(order));
 }
 
 times beside_threads_that_sleep() {
@@ -521,6 +584,13 @@ const program programs[] = {
     {"in turns with 4 own threads, dgemm 200", in_turns_with_own_team},
     {"in turns with another BLAS, dgemm 200", in_turns_with_another_blas<200>},
     {"in turns with another BLAS, dgemm 400", in_turns_with_another_blas<400>},
+    {"in turns with a pool of 0.25 ms, dgemm 100", products_and_pool<100, 1'000'000>},
+    {"in turns with a pool of 0.25 ms, dgemm 300", products_and_pool<300, 1'000'000>},
+    {"in turns with a pool of 0.25 ms, dgetrf 300", factors_and_pool<300, 1'000'000>},
+    {"in turns with a pool of 2.5 ms, dgemm 300", products_and_pool<300, 10'000'000>},
+    {"in turns with a pool of 2.5 ms, dgemm 1000", products_and_pool<1000, 10'000'000>},
+    {"in turns with a pool of 2.5 ms, dgetrf 1000", factors_and_pool<1000, 10'000'000>},
+    {"in turns with 8 new threads, dgemm 300", products_and_new_threads},
     {"beside 20 threads that sleep, dgemm 200", beside_threads_that_sleep},
 };
 

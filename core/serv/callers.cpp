@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <new>
+#include <utility>
 
 #include "core/serv/machine_load.hpp"
 #include "core/serv/services.hpp"
@@ -19,6 +20,7 @@ constexpr auto relaxed = std::memory_order_relaxed;
 constexpr double until_asleep = 0.006;               // after their last region the runtime's threads spin so long
 constexpr double to_wake = 300e-6, to_start = 5e-3;  // what a region then takes longer
 constexpr double not_judged = 1000;                  // seconds; calls that state no time have far more
+constexpr int64_t not_watched = -1;
 
 /// What is known of a thread that calls the library; times in seconds
 struct caller {
@@ -34,6 +36,8 @@ struct caller {
   double alone = 0;                             // seconds of work since the runtime's threads sleep
   call_round round = {.expected = not_judged};  // the present one
   team_or_alone judgement;
+  double pause_began = -1;
+  int64_t preempted_before = not_watched, pauses_passed = 0;
   double counted = -1;  // when it has counted the others
   company others;
 
@@ -49,7 +53,8 @@ const uint32_t thread_end = platform::TlsAlloc([](void* ended) { static_cast<cal
 int32_t list_lock = 0, estimates_lock = 0;
 caller* callers = nullptr;  // the latest first
 
-std::atomic<double> next_look{0}, next_watch{0};
+std::atomic<double> next_look{0}, next_watch{0}, next_pause{0};
+std::atomic<bool> short_in_pauses{false};  // of cores, between two calls
 std::atomic<int64_t> left_by_others{1};
 std::atomic<int64_t> busy_threads{0};  // of this process, that don't call
 double busy_estimate = 0, last_watch = 0;
@@ -164,6 +169,29 @@ void in_copy() {
 }
 [[maybe_unused]] const int fork_is_watched = platform::on_fork(nullptr, in_copy);
 
+/// After a call's first region: from time to time the pause that follows is watched. A team that sleeps tells nothing,
+/// so from then on it spins again.
+void begin_pause(caller& self, double now) {
+  if (now < next_pause.load(relaxed)) return;
+  if (short_in_pauses.exchange(false, relaxed)) return;
+  self.pause_began = now;
+  self.preempted_before = platform::preempted_threads();
+}
+
+/// Before the next call. Calls in a row have hardly a pause between them, so some of these are passed over.
+void end_pause(caller& self, double now) {
+  constexpr double longest_passed = 2e-4, stays_short = 0.5;
+  constexpr int64_t most_passed = 50;
+  const int64_t before = std::exchange(self.preempted_before, not_watched);
+  if (before == not_watched) return;
+  const double length = now - self.pause_began;
+  if (length < longest_passed && ++self.pauses_passed < most_passed) return;
+  self.pauses_passed = 0;
+  const bool is_short = was_in_the_way(self.team.load(relaxed), platform::preempted_threads() - before, length);
+  short_in_pauses.store(is_short, relaxed);
+  next_pause.store(now + (is_short ? stays_short : load_estimate::interval), relaxed);
+}
+
 /// How long a region that begins now waits for its team
 double delay_of_team(const caller& self, double now) {
   if (now - self.region_ended.load(relaxed) < until_asleep) return 0;
@@ -201,6 +229,7 @@ int64_t cores_for_call(int64_t least) {
 }
 
 bool cores_are_short() {
+  if (short_in_pauses.load(relaxed)) return true;
   const int64_t busy = busy_threads.load(relaxed), left = left_by_others.load(relaxed);
   return busy + cores_beside(busy, left) > left;
 }
@@ -209,6 +238,7 @@ bool better_alone(double microseconds) {
   if (!orvo_core_seam.follow_load) return false;
   caller& self = this_caller;
   const double now = platform::exact_time(), expected = 1e-6 * microseconds;
+  end_pause(self, now);
   self.round.whole = now - self.last_call;
   self.last_call = now;
   if (self.round.expected < not_judged) self.judgement.learn(self.round);
@@ -237,7 +267,10 @@ void region_watch::add_this_thread() {
 region_watch::~region_watch() {
   if (!of_caller_) return;
   const double ended = platform::exact_time();
-  if (is_judged_) this_caller.round.in_region = std::max(0.0, ended - began_);
+  if (is_judged_) {
+    this_caller.round.in_region = std::max(0.0, ended - began_);
+    begin_pause(this_caller, ended);
+  }
   this_caller.region_ended.store(ended, relaxed);
   if (takes_turn(next_look, ended)) look(ended);  // a pause may follow
   if (!counts_others_) return;

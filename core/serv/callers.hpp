@@ -33,11 +33,18 @@ constexpr int64_t share_of_call(int64_t cores_left, const company& others) {
   return std::max<int64_t>({1, cores_left - others.cores, cores_left / (others.callers + 1)});
 }
 
+/// Whether a team that spun between two calls kept other threads of the process from working. Then threads were
+/// preempted often in these seconds: one that is left alone some ten times a second, most of them at the same moment.
+constexpr bool was_in_the_way(int64_t team, int64_t preempted, double seconds) {
+  return static_cast<double>(preempted) > 2 + 30 * static_cast<double>(team) * seconds;
+}
+
 /// The cores for a call of this thread, at least 1. So many as `least` belong to this process whatever others do.
 ORVO_CORE_API int64_t cores_for_call(int64_t least);
 
-/// Whether a team and the busy threads of this process need more cores than there are. The team's threads should then
-/// sleep between regions, for while they spin they keep the others from working.
+/// Whether a team and the busy threads of this process need more cores than there are, also if these work only between
+/// the calls. The team's threads should then sleep between regions, for while they spin they keep the others from
+/// working.
 ORVO_CORE_API bool cores_are_short();
 
 /// Whether this call, which takes one thread so long, does better without a team: it is done before the team wakes, or

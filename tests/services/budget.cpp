@@ -222,6 +222,34 @@ TEST(budget, own_busy_threads_keep_their_cores) {
   EXPECT_EQ(seen, all_came);
 }
 
+// They sleep while the team works, so nobody is busy then.
+TEST(budget, threads_that_work_between_calls_find_the_team_asleep) {
+  const auto seen = in_process({}, [] {
+    const idle_machine machine;
+    const auto threads_come_to = [](int threads, auto&& pause) {
+      const double end = platform::exact_time() + 10;
+      while (platform::exact_time() < end) {
+        thread_budget();
+        run_team(8, [](int64_t, int64_t) {});
+        if (size_of_region(1).opened == threads) return true;
+        pause();
+      }
+      return false;
+    };
+    const auto crowd = [] {
+      std::vector<std::jthread> threads;
+      for (int k = 0; k < 24; ++k)
+        threads.emplace_back([] {
+          const double end = platform::exact_time() + 0.02;
+          while (platform::exact_time() < end) continue;
+        });
+    };
+    const auto rest = [] { usleep(1000); };
+    return three_steps{threads_come_to(8, rest), threads_come_to(9, crowd), threads_come_to(8, rest)};
+  });
+  EXPECT_EQ(seen, all_came);
+}
+
 TEST(budget, a_pinned_thread_has_the_cores_it_may_use) {
   const auto seen = in_process({}, [] {
     const idle_machine machine;

@@ -24,3 +24,25 @@ TEST(callers, get_what_the_others_leave_but_at_least_an_equal_part) {
   for (const auto& row : rows)
     EXPECT_EQ(share_of_call(row.cores_left, row.others), row.share) << row.cores_left << ", " << row.others.cores;
 }
+
+TEST(callers, tell_a_team_in_the_way_from_a_quiet_machine) {
+  constexpr double ms = 1e-3;
+  const struct {
+    int64_t team, preempted;
+    double seconds;
+    bool in_the_way;
+  } rows[] = {
+      // Measured with a pool of 8 threads
+      {8, 5, 4.3 * ms, true},
+      {8, 11, 0.7 * ms, true},
+      {8, 14, 17 * ms, true},
+      // Without one; a larger team is interrupted more often
+      {8, 2, 1 * ms, false},
+      {8, 3, 8 * ms, false},
+      {8, 7, 50 * ms, false},
+      {64, 16, 8 * ms, false},
+  };
+  for (const auto& row : rows)
+    EXPECT_EQ(was_in_the_way(row.team, row.preempted, row.seconds), row.in_the_way)
+        << row.preempted << ", " << row.seconds;
+}
