@@ -81,7 +81,8 @@ linear_system<T> system_of(checked_matrix<T, I>& a, array<real_of<T>>& moduli, i
   using R = real_of<T>;
   if (moduli.empty()) {
     moduli.resize(a.values.size());
-    std::ranges::transform(a.values, moduli.begin(), [](T value) { return std::abs(value); });
+    static constexpr R largest = std::numeric_limits<R>::max();  // which the modulus of a complex number can exceed
+    std::ranges::transform(a.values, moduli.begin(), [](T value) { return std::min(std::abs(value), largest); });
   }
   const int64_t type_of_moduli = a.one_triangle() ? pds::real_indefinite : pds::real_general;
   linear_system<T> system;

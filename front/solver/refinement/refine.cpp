@@ -34,6 +34,15 @@ R largest_over_rows(int64_t n, int64_t threads, Size&& size) {
   return std::isnan(largest.get()) ? std::numeric_limits<R>::infinity() : largest.get();
 }
 
+/// |factor z|; for complex numbers faster than std::abs(factor * z)
+template <class T>
+real_of<T> modulus(real_of<T> factor, T z) {
+  if constexpr (is_complex<T>)
+    return std::hypot(factor * z.real(), factor * z.imag());
+  else
+    return std::abs(factor * z);
+}
+
 /// By an infinite sum |A| |x| + |b| any residual would pass. So near the largest number it's taken in a smaller unit.
 template <class R>
 R unit_of_moduli(R largest) {
@@ -167,7 +176,7 @@ template <class T>
 real_of<T> largest_modulus(int64_t n, const T* x, int64_t threads) {
   using R = real_of<T>;
   // In halves, for the modulus of a complex number can overflow where its parts don't
-  const R half = largest_over_rows<R>(n, threads, [=](int64_t i) { return std::abs(x[i] / R(2)); });
+  const R half = largest_over_rows<R>(n, threads, [=](int64_t i) { return modulus(R(0.5), x[i]); });
   return std::isfinite(half) ? 2 * std::min(half, std::numeric_limits<R>::max() / 2) : half;
 }
 
@@ -185,13 +194,14 @@ void measure_residuals(const linear_system<T>& system, int64_t nrhs, const T* co
     // Entries of x that are only rounding noise can't be asked to satisfy their rows to the last digit.
     const R noise = 100 * std::numeric_limits<R>::epsilon() * unit * largest_x;
     over_rows(n, system.threads, [&](range rows) {
-      for (int64_t i = k * n + rows.first; i < k * n + rows.last; ++i) moduli[i] = std::abs(unit * x[i]) + noise;
+      for (int64_t i = k * n + rows.first; i < k * n + rows.last; ++i) moduli[i] = modulus(unit, x[i]) + noise;
     });
     sizes[k] = {unit, largest_b};  // until r is there
   }
   system.multiply(nrhs, x, r);
   system.multiply_moduli(nrhs, moduli, products);
 
+  constexpr R least = std::numeric_limits<R>::denorm_min();  // in the smaller unit the terms of a tiny row can vanish
   for (int64_t k = 0; k < nrhs; ++k) {
     const T* const given = b[k];
     T* const residual = r + k * n;
@@ -200,8 +210,9 @@ void measure_residuals(const linear_system<T>& system, int64_t nrhs, const T* co
     const double largest_b = sizes[k].relative;
     const R error = largest_over_rows<R>(n, system.threads, [=](int64_t i) {
       residual[i] = given[i] - residual[i];
-      const R size = std::abs(unit * residual[i]);
-      return size == 0 ? R(0) : size / (bound[i] + std::abs(unit * given[i]));
+      const R size = std::abs(residual[i]);
+      const R terms = std::max(bound[i] + modulus(unit, given[i]), least);
+      return size == 0 ? R(0) : size / terms * unit;
     });
     const double size = largest_modulus(n, residual, system.threads);
     if (std::isfinite(size))

@@ -346,6 +346,21 @@ TEST(SinglePrecision, NearlyAccurateAfterARaisedPivot) {
   EXPECT_LE(a.backward_error(b, x), most_eps) << solver.statistics().backward_error / epsilon<float>;
 }
 
+TEST(SinglePrecision, EntriesWhoseModulusOverflows) {
+  using T = std::complex<float>;
+  sparse_system<T> a(ORVO_SOLVER_GENERAL, 2);
+  a.set(0, 0, 1e38F);
+  a.set(1, 0, 1);
+  a.set(1, 1, {3e38F, 3e38F});
+  const caller_matrix<T> stored(a);
+  const solver_handle solver(stored.description());
+  ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+  const std::vector<T> b = {1, 1e30F};
+  std::vector<T> x;
+  const orvo_solver_status status = solver.solve(b, x);
+  EXPECT_TRUE(status == ORVO_SOLVER_INACCURATE || a.backward_error(b, x) <= most_eps) << status;
+}
+
 TYPED_TEST(HardMatrices, NoSolutionIsNeverOk) {
   using T = TypeParam;
   // Two rows that are the same, or only so in exact arithmetic, with different right-hand sides

@@ -13,27 +13,28 @@ TYPED_TEST_SUITE(Refinement, precisions);
 TYPED_TEST(Refinement, JudgesNumbersNearTheLargest) {
   using T = TypeParam;
   using R = real_of<T>;
-  // [1 1; 0 1]
-  const auto multiply = [](int64_t, const auto* x, auto* y) {
-    y[0] = x[0] + x[1];
-    y[1] = x[1];
-  };
-  solver::linear_system<T> system;
-  system.n = 2;
-  system.multiply = multiply;
-  system.multiply_moduli = multiply;
-
   T large = R(0.9) * std::numeric_limits<R>::max();
   if constexpr (is_complex<T>) large = {large.real(), large.real()};
+  const R huge = std::abs(large / R(2)), tiny = 16 * std::numeric_limits<R>::min();
   const struct {
+    R a[3];  // [a0 a1; 0 a2]
     T x[2], b[2];
     double backward_error;
   } rows[] = {
-      {{large, 0}, {large, large / R(300)}, 1},
-      {{large, -large}, {large / R(300), -large}, 1 / 601.0},
-      {{large / R(2), large / R(2)}, {large, large / R(2)}, 0},
+      {{1, 0, 1}, {large, 0}, {large, large / R(300)}, 1},
+      {{1, 1, 1}, {large, -large}, {large / R(300), -large}, 1 / 601.0},
+      {{1, 1, 1}, {large / R(2), large / R(2)}, {large, large / R(2)}, 0},
+      {{huge, 0, tiny}, {1, 0}, {huge, tiny}, 1},
   };
   for (const auto& row : rows) {
+    const auto multiply = [&](int64_t, const auto* x, auto* y) {
+      y[0] = row.a[0] * x[0] + row.a[1] * x[1];
+      y[1] = row.a[2] * x[1];
+    };
+    solver::linear_system<T> system;
+    system.n = 2;
+    system.multiply = multiply;
+    system.multiply_moduli = multiply;
     const T* const b = row.b;
     T r[2];
     solver::residual_size size;
