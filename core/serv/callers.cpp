@@ -36,8 +36,9 @@ struct caller {
   double alone = 0;                             // seconds of work since the runtime's threads sleep
   call_round round = {.expected = not_judged};  // the present one
   team_or_alone judgement;
-  double pause_began = -1;
-  int64_t preempted_before = not_watched, pauses_passed = 0;
+  int64_t regions = 0;  // since the last pause
+  double watched_since = -1;
+  int64_t preempted_before = not_watched;
   double counted = -1;  // when it has counted the others
   company others;
 
@@ -169,25 +170,28 @@ void in_copy() {
 }
 [[maybe_unused]] const int fork_is_watched = platform::on_fork(nullptr, in_copy);
 
-/// After a call's first region: from time to time the pause that follows is watched. A team that sleeps tells nothing,
-/// so from then on it spins again.
+/// After a region: from time to time the next pause is watched. A team that sleeps tells nothing, so from then on it
+/// spins again.
 void begin_pause(caller& self, double now) {
-  if (now < next_pause.load(relaxed)) return;
+  constexpr double apart = 1e-3;  // the question takes a microsecond, or several
+  ++self.regions;
+  if (now < std::max(next_pause.load(relaxed), self.watched_since + apart)) return;
   if (short_in_pauses.exchange(false, relaxed)) return;
-  self.pause_began = now;
+  self.watched_since = now;
   self.preempted_before = platform::preempted_threads();
 }
 
-/// Before the next call. Calls in a row have hardly a pause between them, so some of these are passed over.
+/// Before a call. Cores are short if the team was in the way, and asleep would cost its regions less than that.
 void end_pause(caller& self, double now) {
-  constexpr double longest_passed = 2e-4, stays_short = 0.5;
-  constexpr int64_t most_passed = 50;
+  constexpr double stays_short = 0.5;
+  const double length = now - self.region_ended.load(relaxed);
+  if (length < to_wake) return;  // calls in a row
+  const double costs_asleep = to_wake * static_cast<double>(std::exchange(self.regions, 0));
   const int64_t before = std::exchange(self.preempted_before, not_watched);
   if (before == not_watched) return;
-  const double length = now - self.pause_began;
-  if (length < longest_passed && ++self.pauses_passed < most_passed) return;
-  self.pauses_passed = 0;
-  const bool is_short = was_in_the_way(self.team.load(relaxed), platform::preempted_threads() - before, length);
+  const int64_t preempted = platform::preempted_threads() - before;
+  const bool is_short = costs_asleep < std::min(length, until_asleep) &&
+                        was_in_the_way(self.team.load(relaxed), preempted, now - self.watched_since);
   short_in_pauses.store(is_short, relaxed);
   next_pause.store(now + (is_short ? stays_short : load_estimate::interval), relaxed);
 }
@@ -267,10 +271,8 @@ void region_watch::add_this_thread() {
 region_watch::~region_watch() {
   if (!of_caller_) return;
   const double ended = platform::exact_time();
-  if (is_judged_) {
-    this_caller.round.in_region = std::max(0.0, ended - began_);
-    begin_pause(this_caller, ended);
-  }
+  if (is_judged_) this_caller.round.in_region = std::max(0.0, ended - began_);
+  begin_pause(this_caller, ended);
   this_caller.region_ended.store(ended, relaxed);
   if (takes_turn(next_look, ended)) look(ended);  // a pause may follow
   if (!counts_others_) return;

@@ -33,10 +33,11 @@ constexpr int64_t share_of_call(int64_t cores_left, const company& others) {
   return std::max<int64_t>({1, cores_left - others.cores, cores_left / (others.callers + 1)});
 }
 
-/// Whether a team that spun between two calls kept other threads of the process from working. Then threads were
-/// preempted often in these seconds: one that is left alone some ten times a second, most of them at the same moment.
+/// Whether a team that spun between two calls kept other threads of the process from working: then threads were often
+/// preempted in these seconds. On a quiet machine that happens to a busy one some ten times a second, mostly to several
+/// at a time.
 constexpr bool was_in_the_way(int64_t team, int64_t preempted, double seconds) {
-  return static_cast<double>(preempted) > 2 + 30 * static_cast<double>(team) * seconds;
+  return static_cast<double>(preempted) > 3 + 30 * static_cast<double>(team) * seconds;
 }
 
 /// The cores for a call of this thread, at least 1. So many as `least` belong to this process whatever others do.
