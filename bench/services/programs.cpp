@@ -91,6 +91,11 @@ void work_for(std::chrono::milliseconds length) {
   while (std::chrono::steady_clock::now() < end) continue;
 }
 
+/// An amount of work, however long the thread waits for a core: a million steps take some 0.25 ms.
+void work_through(int64_t steps) {
+  for (int64_t k = 0; k < steps; ++k) asm volatile("");
+}
+
 void rest(double seconds) { std::this_thread::sleep_for(noticed(seconds)); }
 
 /// The mean of the calls that begin within so many seconds
@@ -129,8 +134,7 @@ times loops_in_turns() {
   const double whole = seconds([&] {
     for (int step = 0; step < 1000; ++step) {
 #pragma omp parallel for schedule(static)
-      for (int k = 0; k < 64; ++k)
-        for (int i = 0; i < 100'000; ++i) asm volatile("");
+      for (int k = 0; k < 64; ++k) work_through(100'000);
       multiply();
     }
   });
@@ -426,11 +430,6 @@ times factors_beside_a_build() {
   });
 }
 
-/// An amount of work, however long the thread waits for a core: a million steps take some 0.25 ms.
-void work_through(int64_t steps) {
-  for (int64_t k = 0; k < steps; ++k) asm volatile("");
-}
-
 /// The time of both, from the first call on
 template <class Work, class Call>
 times in_turns(Work&& work, Call&& call) {
@@ -495,8 +494,7 @@ times in_turns_with_own_team() {
   product multiply(200);
   const auto both = [&] {
 #pragma omp parallel for schedule(static) num_threads(4)
-    for (int k = 0; k < 64; ++k)
-      for (int i = 0; i < 1000; ++i) asm volatile("");
+    for (int k = 0; k < 64; ++k) work_through(1000);
     multiply();
   };
   return {steady_mean([&] { return 1e3 * seconds(both); }, measured_in_turns)};

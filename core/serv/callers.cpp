@@ -36,10 +36,10 @@ struct caller {
   double alone = 0;                             // seconds of work since the runtime's threads sleep
   call_round round = {.expected = not_judged};  // the present one
   team_or_alone judgement;
-  int64_t regions = 0;  // since the last pause
-  double watched_since = -1;
-  int64_t preempted_before = not_watched;
-  double counted = -1;  // when it has counted the others
+  int64_t regions = 0;                     // since the last pause
+  double watched_since = -1;               // for the next one
+  int64_t preempted_before = not_watched;  // how often threads had been by then
+  double counted = -1;                     // when it has counted the others
   company others;
 
   void enlist();
@@ -170,10 +170,9 @@ void in_copy() {
 }
 [[maybe_unused]] const int fork_is_watched = platform::on_fork(nullptr, in_copy);
 
-/// After a region: from time to time the next pause is watched. A team that sleeps tells nothing, so from then on it
-/// spins again.
-void begin_pause(caller& self, double now) {
-  constexpr double apart = 1e-3;  // the question takes a microsecond, or several
+/// From time to time the pause that may follow is watched. A team that sleeps tells nothing, so it first spins again.
+void after_region(caller& self, double now) {
+  constexpr double apart = 1e-3;  // to ask the system takes a microsecond, or several
   ++self.regions;
   if (now < std::max(next_pause.load(relaxed), self.watched_since + apart)) return;
   if (short_in_pauses.exchange(false, relaxed)) return;
@@ -181,16 +180,16 @@ void begin_pause(caller& self, double now) {
   self.preempted_before = platform::preempted_threads();
 }
 
-/// Before a call. Cores are short if the team was in the way, and asleep would cost its regions less than that.
-void end_pause(caller& self, double now) {
+/// Cores are short if the team was in the way during the pause, unless to wake it for each of its regions costs more.
+void before_call(caller& self, double now) {
   constexpr double stays_short = 0.5;
   const double length = now - self.region_ended.load(relaxed);
   if (length < to_wake) return;  // calls in a row
-  const double costs_asleep = to_wake * static_cast<double>(std::exchange(self.regions, 0));
+  const double waking = to_wake * static_cast<double>(std::exchange(self.regions, 0));
   const int64_t before = std::exchange(self.preempted_before, not_watched);
   if (before == not_watched) return;
   const int64_t preempted = platform::preempted_threads() - before;
-  const bool is_short = costs_asleep < std::min(length, until_asleep) &&
+  const bool is_short = waking < std::min(length, until_asleep) &&
                         was_in_the_way(self.team.load(relaxed), preempted, now - self.watched_since);
   short_in_pauses.store(is_short, relaxed);
   next_pause.store(now + (is_short ? stays_short : load_estimate::interval), relaxed);
@@ -242,7 +241,7 @@ bool better_alone(double microseconds) {
   if (!orvo_core_seam.follow_load) return false;
   caller& self = this_caller;
   const double now = platform::exact_time(), expected = 1e-6 * microseconds;
-  end_pause(self, now);
+  before_call(self, now);
   self.round.whole = now - self.last_call;
   self.last_call = now;
   if (self.round.expected < not_judged) self.judgement.learn(self.round);
@@ -272,7 +271,7 @@ region_watch::~region_watch() {
   if (!of_caller_) return;
   const double ended = platform::exact_time();
   if (is_judged_) this_caller.round.in_region = std::max(0.0, ended - began_);
-  begin_pause(this_caller, ended);
+  after_region(this_caller, ended);
   this_caller.region_ended.store(ended, relaxed);
   if (takes_turn(next_look, ended)) look(ended);  // a pause may follow
   if (!counts_others_) return;

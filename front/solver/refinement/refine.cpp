@@ -196,7 +196,7 @@ void measure_residuals(const linear_system<T>& system, int64_t nrhs, const T* co
     over_rows(n, system.threads, [&](range rows) {
       for (int64_t i = k * n + rows.first; i < k * n + rows.last; ++i) moduli[i] = modulus(unit, x[i]) + noise;
     });
-    sizes[k] = {unit, largest_b};  // until r is there
+    sizes[k] = {unit, largest_b};  // kept there until r is known: ranks that wait for each other can't allocate here
   }
   system.multiply(nrhs, x, r);
   system.multiply_moduli(nrhs, moduli, products);
