@@ -54,7 +54,7 @@ class led_solve {
   }
 
   void lead(int64_t nrhs, const T* b, T* x, solver::verdict& result) {
-    const solver::right_hand_sides<T> sides(nrhs * job_.scalar_rows(), b, x, options_);
+    const solver::right_hand_sides<T> sides(nrhs * job_.scalar_rows(), b, x, solver::is_checked(options_));
     sides.keep_b([&] {
       substitute(nrhs, sides.b, sides.x);
       if (solver::is_checked(options_)) result = refine(nrhs, sides);
@@ -200,9 +200,9 @@ class led_solve {
     for (int rank = 1; rank < comm_.size(); ++rank) {
       const range theirs = columns_of(rank);
       for (int64_t k = theirs.first; k < theirs.last; ++k) {
-        double size[2];
-        comm_.recv(size, 2, rank, tag::counts);
-        sizes[k] = {size[0], size[1]};
+        double size[3];
+        comm_.recv(size, 3, rank, tag::counts);
+        sizes[k] = {size[0], size[1], static_cast<int>(size[2])};
         if (sizes[k].exceeds(rules_.target)) comm_.recv(r + k * n, n, rank, tag::entries);
       }
     }
@@ -220,8 +220,9 @@ class led_solve {
     }
     solver::measure_residuals(work.system, count, work.b.data(), x, r, work.sizes.data(), memory_.residual_work);
     for (int64_t k = 0; k < count; ++k) {
-      const double size[] = {work.sizes[k].backward_error, work.sizes[k].relative};
-      comm_.send(size, 2, 0, tag::counts);
+      const solver::residual_size& own = work.sizes[k];
+      const double size[] = {own.backward_error, own.relative, static_cast<double>(own.exponent)};
+      comm_.send(size, 3, 0, tag::counts);
       if (work.sizes[k].exceeds(rules_.target)) comm_.send(r + k * n, n, 0, tag::entries);
     }
   }

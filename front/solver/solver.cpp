@@ -68,7 +68,8 @@ class typed_solver final : public orvo_solver {
     require(factored_, ORVO_SOLVER_NOT_FACTORED);
     if (nrhs == 0 || rows() == 0) return;
     const scoped_budget budget(solving_threads(nrhs, options));
-    solve_and_check(nrhs, b, x, options, [&](const T* from, T* to) { store_->solve(nrhs, from, to, options); });
+    const right_hand_sides<T> sides(nrhs * rows(), b, x, is_checked(options));
+    solve_and_check(nrhs, sides, options, [&](const T* from, T* to) { store_->solve(nrhs, from, to, options); });
   }
 
   void factor_and_solve(const void* values, const void* b, void* x, const orvo_solve_options& options) override {
@@ -76,7 +77,8 @@ class typed_solver final : public orvo_solver {
     check_solve(1, b, x, options);
     if (rows() == 0) return factor(values);
     const scoped_budget budget(problem_.options.threads);
-    solve_and_check(1, b, x, options, [&](const T* from, T* to) {
+    const right_hand_sides<T> sides(rows(), b, x, true);  // a stop at the last panel may come after x
+    solve_and_check(1, sides, options, [&](const T* from, T* to) {
       factor_with(values, [&](R threshold) { return store_->factor_and_solve(threshold, from, to, options); });
     });
   }
@@ -221,9 +223,8 @@ class typed_solver final : public orvo_solver {
 
   /// substitute(b, x) solves with the factor; then x is made good against the factored values, or the changed ones.
   template <class Substitute>
-  void solve_and_check(int64_t nrhs, const void* b, void* x, const orvo_solve_options& options,
+  void solve_and_check(int64_t nrhs, const right_hand_sides<T>& sides, const orvo_solve_options& options,
                        Substitute&& substitute) {
-    const right_hand_sides<T> sides(nrhs * rows(), b, x, options);
     std::optional<checked_matrix<T, I>> changed;
     array<R> changed_moduli;
     if (options.changed_values)

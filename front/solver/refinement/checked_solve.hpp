@@ -18,12 +18,12 @@ inline bool is_checked(const orvo_solve_options& options) {
   return options.changed_values || (is_whole(options) && options.max_iterations >= 0);
 }
 
-/// b is kept apart if x would overwrite it before it is checked.
+/// With `keep`, b is kept apart if x would overwrite it.
 template <class T>
 struct right_hand_sides {
-  right_hand_sides(int64_t count, const void* given, void* result, const orvo_solve_options& options)
+  right_hand_sides(int64_t count, const void* given, void* result, bool keep)
       : b(static_cast<const T*>(given)), x(static_cast<T*>(result)) {
-    if (b != x || !is_checked(options)) return;
+    if (b != x || !keep) return;
     copy.assign(b, b + count);
     b = copy.data();
   }

@@ -15,6 +15,7 @@ namespace orvo::solver {
 struct residual_size {
   double backward_error = 0;  // the largest |r| / (|A| |x| + |b|) of a row
   double relative = 0;        // max|r| / max|b|
+  int exponent = 0;           // not 0: terms of a row vanish or overflow, and 2^exponent b and x are judged better
 
   bool exceeds(double target) const { return std::isfinite(backward_error) && backward_error > target; }
 };

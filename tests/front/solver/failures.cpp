@@ -88,6 +88,15 @@ TEST_P(Failures, AStopAtAnyCall) {
       EXPECT_TRUE(asked || threads > 1);
       EXPECT_EQ(status, asked ? ORVO_SOLVER_STOPPED : ORVO_SOLVER_OK);
       EXPECT_TRUE(std::ranges::is_sorted(ear.heard, std::less_equal())) << "a number came twice";
+
+      ear.heard.clear();
+      const std::vector<double> b = random_values<double>(a.n());
+      std::vector<double> x = b;
+      orvo_solve_options unchecked = {};
+      unchecked.max_iterations = -1;
+      const orvo_solver_status solved =
+          orvo_solver_factor_and_solve(solver.get(), stored.values.data(), x.data(), x.data(), &unchecked);
+      EXPECT_EQ(x == b, solved == ORVO_SOLVER_STOPPED) << percent;
     }
     ear = {101, {}};
     EXPECT_TRUE(works(solver, a));

@@ -361,6 +361,31 @@ TEST(SinglePrecision, EntriesWhoseModulusOverflows) {
   EXPECT_TRUE(status == ORVO_SOLVER_INACCURATE || a.backward_error(b, x) <= most_eps) << status;
 }
 
+TYPED_TEST(HardMatrices, ProductsThatVanishOrOverflow) {
+  // A raised pivot makes the first x wrong, and in the caller's units its residual looks fine.
+  using T = TypeParam;
+  using limits = std::numeric_limits<real_of<T>>;
+  const real_of<T> tiny = std::ldexp(real_of<T>(1), limits::min_exponent * 2 / 3);
+  const real_of<T> huge = std::ldexp(real_of<T>(1), limits::max_exponent - 15);
+  const real_of<T> nearly = 1 + std::sqrt(limits::epsilon());
+  const struct {
+    real_of<T> a[4], x;
+    orvo_solver_status status;
+  } systems[] = {{{tiny, tiny, 0, 1}, tiny, ORVO_SOLVER_INACCURATE},
+                 {{huge, huge, huge, huge * nearly}, 20000, ORVO_SOLVER_OK}};
+  for (const auto& system : systems) {
+    sparse_system<T> a(ORVO_SOLVER_GENERAL, 2);
+    for (int64_t k = 0; k < 4; ++k)
+      if (system.a[k] != 0) a.set(k / 2, k % 2, system.a[k]);
+    const caller_matrix<T> stored(a);
+    const solver_handle solver(stored.description());
+    ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+    std::vector<T> b = a.times({-system.x, system.x, system.x, -system.x}), x;
+    EXPECT_EQ(solver.solve(b, x, 2), system.status);
+    EXPECT_EQ(a.backward_error(b, x) <= most_eps, system.status == ORVO_SOLVER_OK);
+  }
+}
+
 TYPED_TEST(HardMatrices, NoSolutionIsNeverOk) {
   using T = TypeParam;
   // Two rows that are the same, or only so in exact arithmetic, with different right-hand sides

@@ -9,13 +9,16 @@ template <class T>
 class Refinement : public ::testing::Test {};
 TYPED_TEST_SUITE(Refinement, precisions);
 
-// Where |A| |x| overflows, or the modulus of a complex number, rows would be divided by infinity.
-TYPED_TEST(Refinement, JudgesNumbersNearTheLargest) {
+// Where |A| |x| overflows, or the modulus of a complex number, rows would be divided by infinity. Where the products
+// vanish, so would the residual.
+TYPED_TEST(Refinement, JudgesNumbersNearTheEndsOfTheRange) {
   using T = TypeParam;
   using R = real_of<T>;
-  T large = R(0.9) * std::numeric_limits<R>::max();
+  using limits = std::numeric_limits<R>;
+  T large = R(0.9) * limits::max();
   if constexpr (is_complex<T>) large = {large.real(), large.real()};
-  const R huge = std::abs(large / R(2)), tiny = 16 * std::numeric_limits<R>::min();
+  const R huge = std::abs(large / R(2)), least = 16 * limits::min();
+  const R tiny = std::ldexp(R(1), limits::min_exponent * 2 / 3);
   const struct {
     R a[3];  // [a0 a1; 0 a2]
     T x[2], b[2];
@@ -24,7 +27,10 @@ TYPED_TEST(Refinement, JudgesNumbersNearTheLargest) {
       {{1, 0, 1}, {large, 0}, {large, large / R(300)}, 1},
       {{1, 1, 1}, {large, -large}, {large / R(300), -large}, 1 / 601.0},
       {{1, 1, 1}, {large / R(2), large / R(2)}, {large, large / R(2)}, 0},
-      {{huge, 0, tiny}, {1, 0}, {huge, tiny}, 1},
+      {{huge, 0, least}, {1, 0}, {huge, least}, 1},
+      {{huge, huge, 1}, {-1000, 1000}, {huge, 1000}, 1 / 2001.0},
+      {{tiny, tiny, 1}, {0, tiny}, {0, tiny}, 1},
+      {{tiny, tiny, 1}, {-tiny, tiny}, {0, tiny}, 0},
   };
   for (const auto& row : rows) {
     const auto multiply = [&](int64_t, const auto* x, auto* y) {
@@ -35,12 +41,11 @@ TYPED_TEST(Refinement, JudgesNumbersNearTheLargest) {
     system.n = 2;
     system.multiply = multiply;
     system.multiply_moduli = multiply;
-    const T* const b = row.b;
-    T r[2];
-    solver::residual_size size;
-    array<R> work;
-    solver::measure_residuals(system, 1, &b, row.x, r, &size, work);
-    EXPECT_NEAR(size.backward_error, row.backward_error, 0.01 * row.backward_error);
-    EXPECT_TRUE(std::isfinite(solver::largest_modulus(2, row.x, 1)));
+    system.solve = [](int64_t, const T*, T* x) { x[0] = x[1] = 0; };  // which corrects nothing
+    std::vector<T> x(row.x, row.x + 2);
+    const solver::verdict verdict = solver::refine(system, 1, row.b, x.data(), {.acceptable = 1e-4});
+    EXPECT_NEAR(verdict.backward_error, row.backward_error, 0.01 * row.backward_error);
+    EXPECT_EQ(verdict.accurate, row.backward_error == 0);
+    EXPECT_EQ(x, std::vector<T>(row.x, row.x + 2));
   }
 }
