@@ -12,6 +12,8 @@ bool operands_fit(const handle<I>& a, orvo_sparse_use use, orvo_sparse_dense x, 
   const char* reason = nullptr;
   if (x.columns != y.columns)
     reason = "x and y differ in columns";
+  else if (x.columns < 1)
+    reason = "x and y need one column or more";
   else if (!holds_rows<I>(x, use.layout, (plain ? a.cols : a.rows) * b))
     reason = "columns or ld of x don't fit the matrix and the layout";
   else if (!holds_rows<I>(y, use.layout, (plain ? a.rows : a.cols) * b))

@@ -57,12 +57,12 @@ bool has_repeated_blocks(const handle<I>& a) {
 
 template <class T, class I>
 int reblock(const handle<I>& a, uint32_t format, int64_t block, orvo_sparse** made) {
-  if (block < 1 || !fits<int32_t>(block)) return ORVO_SPARSE_INVALID_VALUE;
+  if (block < 1 || !fits<int32_t>(block)) return refuse("block is below 1 or beyond 32 bits");
   if (!a.plain->three_arrays()) return ORVO_SPARSE_NOT_SUPPORTED;
   switch (layer<T, I>::reblock(opaque(&a), static_cast<I>(block), 0, 0, made)) {
     case ORVO_SPARSE_OK: record_of<I>(*made)->format = format; return ORVO_SPARSE_OK;
-    case ORVO_SPARSE_REBLOCK_BAD_BLOCK:
-    case ORVO_SPARSE_REBLOCK_BAD_SHAPE: return ORVO_SPARSE_INVALID_VALUE;
+    case ORVO_SPARSE_REBLOCK_BAD_BLOCK: return refuse("block must be a multiple or a divisor of the present order");
+    case ORVO_SPARSE_REBLOCK_BAD_SHAPE: return refuse("blocks of the order block don't tile the matrix");
   }
   // Larger blocks have one place for each element. To the layer a repeated one is a failure like the lack of memory.
   if (block % a.plain->block_size == 0 && has_repeated_blocks<T>(a)) return ORVO_SPARSE_NOT_SUPPORTED;
@@ -71,7 +71,7 @@ int reblock(const handle<I>& a, uint32_t format, int64_t block, orvo_sparse** ma
 
 template <class T, class I>
 int store_as(T, const handle<I>& a, uint32_t format, int64_t block, orvo_sparse** made) {
-  if (format > ORVO_SPARSE_BSR) return ORVO_SPARSE_INVALID_VALUE;
+  if (format > ORVO_SPARSE_BSR) return refuse(wrong_format);
   const auto step = [&](uint32_t from, uint32_t to) { return a.format == from && format == to; };
   if (step(ORVO_SPARSE_COO, ORVO_SPARSE_CSR))
     return adopt<T, I>(format, {a.rows, a.cols, a.plain->base}, made, [&](I** start, I** index, T** values) {
@@ -87,19 +87,35 @@ int store_as(T, const handle<I>& a, uint32_t format, int64_t block, orvo_sparse*
 
 template <class T, class I>
 int transposed(T zero, const handle<I>& a, uint32_t op, orvo_sparse** made) {
-  if (!is_operation(op)) return ORVO_SPARSE_INVALID_VALUE;
+  if (!is_operation(op)) return refuse(wrong_op);
   if (op == ORVO_SPARSE_PLAIN) return duplicate(zero, a, made);
   return has_rows(a) ? transpose_arrays<T>(a, op, a.format, a.cols, a.rows, made) : ORVO_SPARSE_NOT_SUPPORTED;
+}
+
+/// Whether op(A) and B can be combined, if their sizes fit
+template <class T, class I>
+int check_pair(const handle<I>& a, uint32_t op, const handle<I>* b) {
+  if (!b) return ORVO_SPARSE_NOT_INITIALIZED;
+  if (!is_operation(op)) return refuse(wrong_op);
+  if (!has_types<T>(*b)) return refuse("the two matrices differ in value_type or index_bytes");
+  if (!has_rows(a) || a.format != b->format || a.plain->block_size != b->plain->block_size)
+    return ORVO_SPARSE_NOT_SUPPORTED;
+  return ORVO_SPARSE_OK;
+}
+
+template <class T, class I>
+int sum(const handle<I>& a, uint32_t op, T alpha, const orvo_sparse* right, orvo_sparse** made) {
+  if (const int status = check_pair<T>(a, op, record_of<I>(right))) return status;
+  const int status = layer<T, I>::add(op, opaque(&a), alpha, right, made);
+  return status == ORVO_SPARSE_INVALID_VALUE ? refuse("rows or cols of op(A) and B differ") : status;
 }
 
 /// Whether op(A) B can be formed
 template <class T, class I>
 int check_product(const handle<I>& a, uint32_t op, const handle<I>* b) {
-  if (!b) return ORVO_SPARSE_NOT_INITIALIZED;
-  if (!is_operation(op) || !has_types<T>(*b)) return ORVO_SPARSE_INVALID_VALUE;
-  if (!has_rows(a) || a.format != b->format || a.plain->block_size != b->plain->block_size)
-    return ORVO_SPARSE_NOT_SUPPORTED;
-  return (op == ORVO_SPARSE_PLAIN ? a.cols : a.rows) == b->rows ? ORVO_SPARSE_OK : ORVO_SPARSE_INVALID_VALUE;
+  if (const int status = check_pair<T>(a, op, b)) return status;
+  if ((op == ORVO_SPARSE_PLAIN ? a.cols : a.rows) != b->rows) return refuse("cols of op(A) and rows of B differ");
+  return ORVO_SPARSE_OK;
 }
 
 template <class T, class I>
@@ -121,8 +137,9 @@ int dense_product(T, const handle<I>& a, const orvo_sparse* right, uint32_t layo
   if (!c.data) return ORVO_SPARSE_NOT_INITIALIZED;
   if (const int status = check_product<T>(a, ORVO_SPARSE_PLAIN, b)) return status;
   const block_rows<T, I> x = plain_view<T>(a), y = plain_view<T>(*b);
-  if (!is_layout(layout) || c.columns != y.cols * y.lb || !holds_rows<I>(c, layout, x.rows * x.lb))
-    return ORVO_SPARSE_INVALID_VALUE;
+  if (!is_layout(layout)) return refuse("layout must be ORVO_SPARSE_BY_ROWS or _BY_COLUMNS");
+  if (c.columns != y.cols * y.lb || !holds_rows<I>(c, layout, x.rows * x.lb))
+    return refuse("columns or ld of c don't fit the product and the layout");
   return layer<T, I>::bsr_dense_product(x.rows, x.base, x.lb, !x.blocks_by_rows, x.val, x.indx, x.pntrb, x.pntre,
                                         y.cols, y.base, !y.blocks_by_rows, y.val, y.indx, y.pntrb, y.pntre,
                                         static_cast<T*>(c.data), layout, c.ld);
@@ -146,9 +163,9 @@ int orvo_sparse_transposed(const orvo_sparse* a, uint32_t op, orvo_sparse** made
 }
 
 int orvo_sparse_sum(const orvo_sparse* a, uint32_t op, const void* alpha, const orvo_sparse* b, orvo_sparse** made) {
-  return make_from(a, made, [&]<class T, class I>(T, const handle<I>&) -> int {
+  return make_from(a, made, [&]<class T>(T, const auto& record) -> int {
     if (!alpha) return ORVO_SPARSE_NOT_INITIALIZED;
-    return layer<T, I>::add(op, a, *static_cast<const T*>(alpha), b, made);
+    return sum(record, op, *static_cast<const T*>(alpha), b, made);
   });
 }
 

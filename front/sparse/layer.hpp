@@ -13,6 +13,9 @@ namespace orvo::handles {
 template <class T, class I>
 struct layer;
 
+inline constexpr char wrong_op[] = "op must be ORVO_SPARSE_PLAIN, _TRANSPOSED or _CONJUGATE_TRANSPOSED";
+inline constexpr char wrong_format[] = "format must be ORVO_SPARSE_COO, _CSR, _CSC or _BSR";
+
 /// The status of a call with a value that is refused
 inline int refuse(const char* reason, const char* place = nullptr, int64_t number = 0) {
   refusal<orvo_sparse>::check(false, reason, place, number);
@@ -80,7 +83,7 @@ constexpr uint32_t simplest(uint32_t op) {
 constexpr const char* invalid_member(orvo_sparse_use use, bool solve) {
   orvo_sparse_descr part = use.part;
   if (solve && part.type == ORVO_SPARSE_GENERAL) part.type = ORVO_SPARSE_TRIANGULAR;  // one triangle is read
-  if (!is_operation(use.op)) return "op must be ORVO_SPARSE_PLAIN, _TRANSPOSED or _CONJUGATE_TRANSPOSED";
+  if (!is_operation(use.op)) return wrong_op;
   if (use.layout != ORVO_SPARSE_VECTOR && !is_layout(use.layout))
     return "layout must be ORVO_SPARSE_VECTOR, _BY_ROWS or _BY_COLUMNS";
   if (is_descriptor(part)) return nullptr;

@@ -105,7 +105,7 @@ int orvo_sparse_wrap(const orvo_sparse_arrays* arrays, orvo_sparse** made) {
   if (made) *made = nullptr;
   if (!arrays || !made) return ORVO_SPARSE_NOT_INITIALIZED;
   if (arrays->value_type > ORVO_SPARSE_FLOAT_COMPLEX) return refuse("value_type is none of the four");
-  if (arrays->format > ORVO_SPARSE_BSR) return refuse("format must be ORVO_SPARSE_COO, _CSR, _CSC or _BSR");
+  if (arrays->format > ORVO_SPARSE_BSR) return refuse(wrong_format);
   if (arrays->base != 0 && arrays->base != 1) return refuse("base must be 0 or 1");
   if (arrays->index_bytes == sizeof(int32_t)) return wrap<int32_t>(*arrays, made);
   if (arrays->index_bytes == sizeof(int64_t)) return wrap<int64_t>(*arrays, made);

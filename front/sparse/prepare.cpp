@@ -98,7 +98,7 @@ int prepare(T, handle<I>& a) {
 template <class T, class I>
 int slice(T, handle<I>& a, int64_t height) {
   if (a.format != ORVO_SPARSE_CSR) return ORVO_SPARSE_NOT_SUPPORTED;
-  if (height < 1 || !fits<int32_t>(height)) return ORVO_SPARSE_INVALID_VALUE;
+  if (height < 1 || !fits<int32_t>(height)) return refuse("height is below 1 or beyond 32 bits");
   const int64_t parts = std::min<int64_t>(orvo_serv_get_max_threads(), most_parts);
   return make_slices<T>(a, height, parts) ? ORVO_SPARSE_OK : ORVO_SPARSE_ALLOCATION_FAILED;
 }

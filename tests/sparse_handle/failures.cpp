@@ -71,9 +71,12 @@ TEST(Failures, WrapChecksEveryIndex) {
 TEST(Failures, TheTextNamesTheMemberOfAUse) {
   const handled a(solvable<T>(4)), wide(sparse_matrix<T>::random(4, 6));
   T x[4] = {}, y[4] = {};
-  const auto expect = [&](const char* culprit, const orvo_sparse* m, const orvo_sparse_use& use) {
-    EXPECT_EQ(orvo_sparse_multiply(m, use, &one, {x, 1, 1}, &one, {y, 1, 1}), ORVO_SPARSE_INVALID_VALUE);
+  const auto refused = [](const char* culprit, int status) {
+    EXPECT_EQ(status, ORVO_SPARSE_INVALID_VALUE) << culprit;
     expect_named(culprit);
+  };
+  const auto expect = [&](const char* culprit, const orvo_sparse* m, const orvo_sparse_use& use) {
+    refused(culprit, orvo_sparse_multiply(m, use, &one, {x, 1, 1}, &one, {y, 1, 1}));
   };
   expect("op ", a, {0, general, ORVO_SPARSE_VECTOR});
   expect("part.type", a, on_vector({0, ORVO_SPARSE_LOWER, ORVO_SPARSE_UNIT}));
@@ -82,6 +85,25 @@ TEST(Failures, TheTextNamesTheMemberOfAUse) {
   expect("layout", a, {ORVO_SPARSE_PLAIN, general, 1});
   expect("square", wide, on_vector(lower_triangle));
   expect("of x", a, {ORVO_SPARSE_PLAIN, general, ORVO_SPARSE_BY_COLUMNS});
+
+  constexpr uint32_t plain = ORVO_SPARSE_PLAIN, by_rows = ORVO_SPARSE_BY_ROWS;
+  const handled twos(solvable<T>(4), {ORVO_SPARSE_BSR, 0, 2});
+  const wrapped<T, int64_t> long_indices(solvable<T>(4));
+  orvo_sparse* made;
+  refused("column", orvo_sparse_multiply(a, {plain, general, by_rows}, &one, {x, 0, 4}, &one, {y, 0, 4}));
+  refused("height", orvo_sparse_slice(a, 0));
+  refused("op ", orvo_sparse_transposed(a, 0, &made));
+  refused("format", orvo_sparse_store_as(a, 4, 0, &made));
+  refused("block ", orvo_sparse_store_as(a, ORVO_SPARSE_BSR, 0, &made));
+  refused("block ", orvo_sparse_store_as(a, ORVO_SPARSE_BSR, 3, &made));
+  refused("block ", orvo_sparse_store_as(twos, ORVO_SPARSE_BSR, 3, &made));
+  refused("op ", orvo_sparse_sum(a, 0, &one, a, &made));
+  refused("cols", orvo_sparse_sum(a, plain, &one, wide, &made));
+  refused("index_bytes", orvo_sparse_product(a, plain, long_indices, &made));
+  refused("cols", orvo_sparse_product(wide, plain, a, &made));
+  refused("layout", orvo_sparse_dense_product(a, a, ORVO_SPARSE_VECTOR, {x, 4, 4}));
+  refused("of c", orvo_sparse_dense_product(a, a, by_rows, {x, 3, 4}));
+
   // The next call begins anew.
   EXPECT_EQ(orvo_sparse_slice(nullptr, 4), ORVO_SPARSE_NOT_INITIALIZED);
   expect_named("shapes");
