@@ -1,5 +1,5 @@
 // A sparse system whose rows are spread over MPI ranks, solved directly:
-//   mpirun -n 2 --bind-to none build/bin/orvo_cluster_example [points along a side]
+//   ORVO_NUM_THREADS=4 mpirun -n 2 --bind-to none build/bin/orvo_cluster_example [points along a side]
 #include <mpi.h>
 
 #include <algorithm>

@@ -4,11 +4,11 @@
  * The solver transforms along all axes but the last (with liborvo_fftw.so: see orvo/fft.h) and solves tridiagonal
  * systems along that. Their diagonals are 2 + (a small number), so single precision loses the smoothest modes: about
  * one per cent at 1000 intervals, and more where the last axis has the finest step. The solve fails if a mode could be
- * wrong by more than about 5 per cent. So the sum of q and one number for each axis must be 0 or at least
+ * wrong by more than about 5 per cent. It never does where the sum of q and one number for each axis reaches
  * 2.4e-6 / step^2 in single precision and 4.5e-15 / step^2 in double, the step being that of the last axis. An axis
- * counts (pi / length)^2 with given values at both ends, a quarter of that with one, and 0 without any. If it isn't the
- * last one, it counts (pi / length)^2 too with two slopes, and four times as much where it is periodic. With a sum
- * of 0 and a periodic last axis, 4 (pi / length)^2 of that axis must reach the limit too.
+ * counts 8 / length^2 with given values at both ends, a quarter of that with one, and 0 without any. If the sum is 0,
+ * each axis must reach the limit by itself: it then counts 8 / length^2 with two slopes, and twice as much where it is
+ * periodic. Only a last axis that isn't periodic needn't.
  *
  * The squares of the steps must be normal numbers of the grid's precision. On the way the grid holds sums of u / step^2
  * over whole lines, which must not overflow. */

@@ -2,7 +2,9 @@
  *
  * A budget is, first found first taken: the calling thread's own setting; 1 inside a parallel region under dynamic
  * mode; the domain's setting, the global setting, what the OpenMP runtime would take. Dynamic mode (on unless switched
- * off) then lowers it to the machine's cores, and to the process's share of them where several MPI ranks use one node.
+ * off) lowers the last three to the machine's cores. Under an MPI launcher, where no count is set, not even by
+ * OMP_NUM_THREADS, it gives one thread, or the process's share of the cores if the launcher tells that MPI allows
+ * threads.
  *
  * A call takes at most its budget, and one thread for small work. Under dynamic mode the cores are divided too: other
  * programs and other threads that call the library keep theirs, and busy threads of the process up to half of the rest.
@@ -68,6 +70,9 @@ ORVO_API int32_t orvo_serv_get_nlogicalcores(void);
 /* Prints one line about a call of a library function: its text, the seconds that it took and the thread settings; before
  * the first one a line about the library and the machine. `interface_code`: 1 lp64, 2 ilp64, 0 not told. */
 ORVO_API int32_t orvo_serv_print_verbose_info(int32_t interface_code, const char* call, double seconds);
+
+/* Releases an array that a sparse routine has allocated for its caller. */
+ORVO_API void orvo_serv_free(void* array);
 
 ORVO_END_DECLS
 

@@ -77,12 +77,14 @@ ORVO_API int orvo_sparse_solve(const orvo_sparse* a, orvo_sparse_use use, const 
                                orvo_sparse_dense y);
 
 /* New matrices that own their arrays; *made is null after a failure. Apart from store_as they take CSR and BSR, two
- * operands in one format, type and block size. The first three don't take separate row ends. */
+ * operands in one format, type and block size. The first three don't take separate row ends, and a sum takes no gaps
+ * between rows. */
 
 /* A */
 ORVO_API int orvo_sparse_duplicate(const orvo_sparse* a, orvo_sparse** made);
 /* A in another format, in one step: COO to CSR, CSC to CSR and back, CSR to BSR, BSR to CSR or to blocks whose order is
- * a multiple or a divisor. Larger blocks must tile the matrix, and can't be made of repeated entries. */
+ * a multiple or a divisor. Larger blocks must tile the matrix. Between CSR and BSR, and from blocks to blocks, repeated
+ * entries are refused unless the blocks get smaller. */
 ORVO_API int orvo_sparse_store_as(const orvo_sparse* a, uint32_t format, int64_t block, orvo_sparse** made);
 /* op(A) */
 ORVO_API int orvo_sparse_transposed(const orvo_sparse* a, uint32_t op, orvo_sparse** made);

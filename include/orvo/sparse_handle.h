@@ -3,7 +3,8 @@
  *
  * A name has a letter for the values (s, d real; c, z complex) and a suffix for the integers (i4 32 bits, i8 64 bits):
  * orvo_sparse_d_mv_i4. Rows may be unsorted, and repeated entries add up. With blocks, sizes and indices count blocks.
- * Every entry returns a status, unless it says otherwise. */
+ * Every entry returns a status, unless it says otherwise. New arrays are the caller's to release with orvo_serv_free
+ * (orvo/serv.h), new handles with orvo_sparse_release. */
 #ifndef ORVO_SPARSE_HANDLE_H
 #define ORVO_SPARSE_HANDLE_H
 
