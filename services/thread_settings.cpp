@@ -58,10 +58,7 @@ void orvo_serv_ensure_tls_slot() {
 }
 
 /// A copy of the process has a single thread: another one that held a lock isn't there to release it.
-void in_copy() {
-  std::construct_at(&init_mutex);
-  own_count.lock = 0;
-}
+void in_copy() { std::construct_at(&init_mutex); }
 [[maybe_unused]] const int fork_is_watched = on_fork(nullptr, in_copy);
 
 int32_t own_num_threads() {

@@ -2,22 +2,40 @@
 #include "core/offload/runtime.hpp"
 
 #include <algorithm>
+#include <atomic>
 
+#include "core/offload/framework.hpp"
 #include "core/offload/kernels/table.hpp"
 #include "core/offload/settings.hpp"
 #include "core/offload/soft_card.hpp"
 #include "core/transpose/omatcopy2.hpp"
+#include "platform/system.hpp"
 
 using namespace orvo::offload;
 
 namespace {
 
+/// Made when they are first used, and never deleted: a call may still run when the process ends.
+std::atomic<soft_card*> cards{nullptr};
+
+/// A copy of the process has neither the cards' threads nor the call that had them, and begins with new ones.
+[[maybe_unused]] const int fork_is_watched = orvo::platform::on_fork(nullptr, [] {
+  cards = nullptr;
+  orvo_aa_fw_leave();
+});
+
+soft_card* all_cards() {
+  soft_card* known = cards;
+  if (known) return known;
+  soft_card* const made = new soft_card[orvo_most_cards];
+  if (cards.compare_exchange_strong(known, made)) return made;
+  delete[] made;
+  return known;
+}
+
 /// Null for a number that no card has
 soft_card* find_card(int number) {
-  if (number < 1 || number > settings().count) return nullptr;
-  // Never deleted: a call may still run when the process ends.
-  static soft_card* const cards = new soft_card[orvo_most_cards];
-  return cards + number - 1;
+  return number < 1 || number > settings().count ? nullptr : all_cards() + number - 1;
 }
 
 /// The status of one operation, which attempt(card) carries out

@@ -162,7 +162,6 @@ void caller::leave() {
 
 /// The copy has one thread, and the thread that was looking may not be there.
 void in_copy() {
-  list_lock = estimates_lock = 0;
   callers = nullptr;
   this_caller.listed = false;
   this_caller.region_ended = -1;

@@ -9,13 +9,19 @@
 #include "core/serv/barrier.hpp"
 #include "core/serv/services.hpp"
 #include "core/test_seam.h"
+#include "platform/system.hpp"
 
 void orvo_serv_thread_yield() { sched_yield(); }
 
+/// What a lock reads while a thread of this process has it. A copy of the process lacks the threads that held locks in
+/// the original, so there it's another number, and those locks are free. What they guarded may be half changed.
+alignas(64) static int32_t taken = 1;
+[[maybe_unused]] static const int fork_is_watched = orvo::platform::on_fork(nullptr, [] { ++taken; });
+
 void orvo_serv_lock(int32_t* word) {
   std::atomic_ref<int32_t> lock(*word);
-  while (lock.exchange(1, std::memory_order_acquire) != 0)
-    orvo::spin_wait([&] { return lock.load(std::memory_order_relaxed) == 0; });
+  while (lock.exchange(taken, std::memory_order_acquire) == taken)
+    orvo::spin_wait([&] { return lock.load(std::memory_order_relaxed) != taken; });
 }
 
 void orvo_serv_unlock(int32_t* word) { std::atomic_ref<int32_t>(*word).store(0, std::memory_order_release); }

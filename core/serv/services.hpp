@@ -26,7 +26,7 @@ ORVO_CORE_API int orvo_serv_get_fast_mm_status();
 /// Bytes of memory that is faster than the main memory; all ones when the machine makes no difference.
 ORVO_CORE_API int64_t orvo_serv_check_fast_memory_size();
 
-// --- threads: mutual exclusion on a word that is zero when free
+// --- threads: mutual exclusion on a word that is zero when free. In a copy of the process every word is free.
 ORVO_CORE_API void orvo_serv_lock(int32_t* word);
 ORVO_CORE_API void orvo_serv_unlock(int32_t* word);
 ORVO_CORE_API void orvo_serv_thread_yield();

@@ -18,6 +18,7 @@
 #include <memory>
 #include <mutex>
 
+#include "direct_solver/sync.hpp"
 #include "orvo/solver.h"
 
 /// What any thread may ask for at any time, also while the solver is busy
@@ -33,7 +34,7 @@ class orvo_solver_last_statistics {
   }
 
  private:
-  mutable std::mutex lock_;
+  mutable orvo::pds::word_lock lock_;
   orvo_solver_statistics statistics_ = {};
 };
 
