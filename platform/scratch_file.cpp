@@ -1,9 +1,11 @@
 #include "platform/scratch_file.hpp"
 
 #include <fcntl.h>
+#include <pthread.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <cstdio>
@@ -13,12 +15,20 @@
 namespace orvo::platform {
 namespace {
 
+/// Of this process. Both are needed: a file that is opened while a fork goes on may be in the copy.
+std::atomic<int64_t> forks_begun{0}, forks_ended{0};
+[[maybe_unused]] const int forks_are_counted =
+    pthread_atfork([] { ++forks_begun; }, [] { ++forks_ended; }, [] { forks_ended = forks_begun.load(); });
+
 int64_t or_error(int64_t result) { return result < 0 ? -errno : result; }
 
 }  // namespace
 
+bool scratch_file::is_unshared() const { return forks_before_ == forks_begun; }
+
 int64_t scratch_file::open(const char* directory, bool by_name) {
   close();
+  forks_before_ = forks_ended;
   if (!by_name) {
     descriptor_ = ::open(directory, O_TMPFILE | O_RDWR | O_EXCL | O_CLOEXEC, 0600);
     if (is_open()) return 0;

@@ -18,6 +18,8 @@ class ORVO_CORE_API scratch_file {
   int64_t open(const char* directory, bool by_name);
   void close();
   bool is_open() const { return descriptor_ >= 0; }
+  /// Whether no copy of the process can have the file, too: each would see what the other writes.
+  bool is_unshared() const;
 
   /// Claims the space at once, if the file system can.
   int64_t reserve(int64_t bytes) const;
@@ -32,6 +34,7 @@ class ORVO_CORE_API scratch_file {
 
  private:
   int descriptor_ = -1;
+  int64_t forks_before_ = 0;
 };
 
 }  // namespace orvo::platform

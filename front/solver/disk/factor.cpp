@@ -146,6 +146,8 @@ factor_outcome disk_factor<T, I>::factor_with(real_of<T> threshold, T* rhs, orvo
   bytes_written_ = 0;
   system_error_ = 0;
   try {
+    // A copy of the process may still solve with what is in the file.
+    if (kept_ && !kept_->file.store.file.is_unshared()) kept_.reset();
     if (!kept_) create();
     pds::forget_factor(kept_->file.store);
     begin_call(rhs ? pds::factor_and_solve_phase : pds::factor_phase);

@@ -100,6 +100,46 @@ TEST(DiskProcess, AKilledProcessLeavesNoFile) {
   }
 }
 
+/// With the matrix times `scale`
+bool factors(const solver_handle& solver, double scale) {
+  std::vector<double> values = small_grid.values;
+  for (double& value : values) value *= scale;
+  return solver.factor(values) == ORVO_SOLVER_OK;
+}
+
+bool solves(const solver_handle& solver, double scale) {
+  const std::vector<double> b = small_grid.right_hand_sides(1);
+  std::vector<double> x;
+  if (solver.solve(b, x, 1, unrefined()) != ORVO_SOLVER_OK) return false;
+  for (double& value : x) value *= scale;
+  return small_grid.backward_error(b, x) < 100 * epsilon<double>;
+}
+
+TEST(DiskProcess, OriginalAndCopiesKeepTheirFactorsWhoeverFactorsAnew) {
+  const scratch_directory directory;
+  const auto right = in_process({}, [&] {
+    const solver_handle solver(small_grid.description(), directory.options(small_budget, 2));
+    int turn[2];
+    if (!factors(solver, 1) || pipe(turn) != 0) return false;
+    const pid_t copy = fork();
+    if (copy == 0) {
+      alarm(20);  // a hang ends here
+      close(turn[1]);
+      char none;
+      const bool original_first = read(turn[0], &none, 1) == 0;
+      const bool next_copy = copy_gets_through([&] { _exit(factors(solver, 3) && solves(solver, 3) ? 0 : 1); });
+      const bool kept = original_first && next_copy && solves(solver, 1);
+      _exit(kept && factors(solver, 4) && solves(solver, 4) ? 0 : 1);
+    }
+    const bool anew = factors(solver, 2);
+    close(turn[1]);
+    int status = -1;
+    waitpid(copy, &status, 0);
+    return anew && status == 0 && solves(solver, 2);
+  });
+  EXPECT_EQ(right, true);
+}
+
 int64_t status_bytes(const std::string& name) {
   std::ifstream status("/proc/self/status");
   int64_t kilobytes = 0;
