@@ -60,7 +60,7 @@ void run_team(int64_t threads, Body&& body) {
 /// the innermost region, so it has just the threads that run the body, and is not that of a caller.
 template <class Body>
 void run_foreign(int64_t threads, Body&& body) {
-  if (lost_threads_by_fork() || (threads <= 1 && omp_get_level() == 0)) return body(int64_t{0}, int64_t{1});
+  if (omp_get_level() == 0 && (threads <= 1 || lost_threads_by_fork())) return body(int64_t{0}, int64_t{1});
   const region_size size = size_of_region(threads);
   region_watch watch(size.team, omp_in_parallel());
 #pragma omp parallel num_threads(size.team)

@@ -2,12 +2,15 @@
 
 #include <array>
 #include <atomic>
+#include <thread>
 #include <vector>
 
 #include "orvo/threaders.h"
 #include "services/team.hpp"
+#include "tests/support/process.hpp"
 #include "tests/support/settings.hpp"
 
+using orvo::test::copy_gets_through;
 using orvo::test::with_threads;
 
 namespace {
@@ -90,4 +93,27 @@ TEST(loop_threaders, ordered_blocks_run_in_the_order_of_the_items) {
   orvo::open_region(2, [&](int64_t thread, int64_t) {
     if (thread == 1) run();
   });
+}
+
+TEST(loop_threaders, in_a_copy_of_the_process_each_thread_of_a_region_does_all_items) {
+#ifdef ORVO_THREAD_SANITIZER
+  GTEST_SKIP() << "it allows no new threads in a copy";
+#endif
+  std::atomic<int> complete{0};
+  const auto region = [&] {
+#pragma omp parallel num_threads(3)
+    {
+      record r;
+      orvo_df_serv_threader_for_ordered(10, 0, &r, note);
+      complete += r.calls == 10;
+    }
+  };
+  const with_threads budget(3);
+  region();
+  // A thread that the copy starts has an OpenMP team of its own.
+  EXPECT_TRUE(copy_gets_through([&] {
+    complete = 0;
+    std::thread(region).join();
+    _exit(complete == 3 ? 0 : 1);
+  }));
 }
