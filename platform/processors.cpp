@@ -10,9 +10,11 @@
 #include <array>
 #include <atomic>
 #include <bit>
+#include <cerrno>
 #include <cmath>
 #include <cstdio>
 #include <fstream>
+#include <new>
 #include <set>
 #include <string>
 #include <vector>
@@ -41,7 +43,12 @@ processor_set parse_list(const std::string& text) {
   return set;
 }
 
-std::ifstream open(const std::string& file) { return std::ifstream(orvo_core_seam.system_files + file); }
+/// Without memory no file opens: that mustn't pass for one that isn't there.
+std::ifstream open(const std::string& file) {
+  std::ifstream stream(orvo_core_seam.system_files + file);
+  if (!stream && errno == ENOMEM) throw std::bad_alloc();
+  return stream;
+}
 
 /// The first line of a file of the system's, empty when there is none
 std::string read(const std::string& file) {

@@ -8,6 +8,7 @@
 #include <cstring>
 #include <memory>
 #include <mutex>
+#include <new>
 #include <string_view>
 
 #include "core/serv/services.hpp"
@@ -187,21 +188,32 @@ int32_t budget(int32_t set) {
   return std::max(1, std::min(n, orvo_topology.cores / ranks));
 }
 
+/// False without memory: then one processor counts, and the next query looks again.
+bool count_processors(orvo_serv_topology& t) {
+  try {
+    const bool detected = orvo_serv_detect_topology(t.cpus, t.cores, t.logical);
+    const int32_t quota = GetProcessorQuota();
+    for (int32_t* count : {&t.cpus, &t.cores, &t.logical}) *count = std::min(*count, quota);
+    return detected;
+  } catch (const std::bad_alloc&) {
+    t.cpus = t.cores = t.logical = 1;
+    return false;
+  }
+}
+
 }  // namespace
 
 void orvo_serv_ensure_initialized() {
   if (settings.init_pending.load(std::memory_order_acquire) == 0) return;
-  const std::lock_guard guard(init_mutex);  // without memory this throws; the next call then tries again
+  const std::lock_guard guard(init_mutex);
   if (settings.init_pending.load(relaxed) == 0) return;
   orvo_serv_read_thread_env();
   orvo_serv_topology t;
-  const bool detected = orvo_serv_detect_topology(t.cpus, t.cores, t.logical);
-  const int32_t quota = GetProcessorQuota();
-  for (int32_t* count : {&t.cpus, &t.cores, &t.logical}) *count = std::min(*count, quota);
+  const bool counted = count_processors(t);
   t.cores_per_cpu = t.cores / t.cpus;
   t.ht = t.cores != t.logical;
   orvo_topology = t;
-  if (detected) settings.init_pending.store(0, std::memory_order_release);  // else the next call looks again
+  if (counted) settings.init_pending.store(0, std::memory_order_release);
 }
 
 void orvo_serv_set_num_threads(int32_t n) {

@@ -64,9 +64,9 @@ orvo_offload_answers read_environment() {
 }  // namespace
 
 card_settings settings() {
-  if (orvo_offload_seam.cards >= 0) return {orvo_offload_seam.cards, orvo_offload_seam.card.data()};
-  const orvo_offload_answers& environment = made_once<read_environment>();
-  return {environment.cards, environment.card.data()};
+  if (orvo_offload_seam.cards >= 0) return {orvo_offload_seam.cards, orvo_offload_seam.card};
+  const orvo_offload_answers environment = made_once<read_environment>();
+  return {environment.cards, environment.card};
 }
 
 }  // namespace orvo::offload

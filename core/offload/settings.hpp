@@ -7,7 +7,7 @@ namespace orvo::offload {
 
 struct card_settings {
   int count;
-  const orvo_card_answers* card;  // by number
+  std::array<orvo_card_answers, orvo_most_cards + 1> card;  // by number
 };
 
 /// From the test seam, or else from ORVO_SOFT_CARDS, ORVO_SOFT_CARD_MIB and ORVO_CARD_SHARES, which are read once

@@ -47,7 +47,7 @@ void in_copy() {
 
 [[maybe_unused]] const int fork_is_watched = platform::on_fork(before_fork, in_copy);
 
-platform::busy_clock start_clock() { return {}; }
+const platform::busy_clock* start_clock() { return new platform::busy_clock; }
 
 int64_t running_threads_of_others() {
   return std::max<int64_t>(0, platform::running_threads() - 1 - platform::running_beside());
@@ -56,7 +56,7 @@ int64_t running_threads_of_others() {
 }  // namespace
 
 int64_t look_at_machine() {
-  const platform::busy_clock& clock = made_once<start_clock>();
+  const platform::busy_clock& clock = *made_once<start_clock>();
   const int64_t quota = made_once<platform::GetProcessorQuota>();
   int64_t held = 0;
   if (const double busy = clock.seconds(); busy >= 0)

@@ -9,6 +9,10 @@
 #include <thread>
 #include <vector>
 
+#include "orvo/blas.h"
+#include "orvo/fft.h"
+#include "orvo/jacobian.h"
+#include "orvo/poisson.h"
 #include "orvo/serv.h"
 #include "orvo/threaders.h"
 #include "platform/processors.hpp"
@@ -178,33 +182,49 @@ TEST(thread_settings, a_hundred_threads_ask_first) {
 }
 
 #ifndef ORVO_THREAD_SANITIZER  // that brings these operators itself
-// The whole program's memory, the library's too: allocation number `failing` (from 0, -1: none) fails.
-static std::atomic<int64_t> failing{-1};
+// Of the whole program, the library too
+static std::atomic<bool> without_memory{false};
 static thread_local void (*before_allocation)() = nullptr;
 
 [[gnu::noinline]] void* operator new(size_t bytes) {
   if (before_allocation) before_allocation();
-  if (failing >= 0 && failing-- == 0) throw std::bad_alloc();
+  if (without_memory) throw std::bad_alloc();
   if (void* block = malloc(bytes > 0 ? bytes : 1)) return block;
   throw std::bad_alloc();
 }
 [[gnu::noinline]] void operator delete(void* block) noexcept { free(block); }
 [[gnu::noinline]] void operator delete(void* block, size_t) noexcept { free(block); }
 
-TEST(thread_settings, a_first_call_without_memory_can_be_repeated) {
-  const auto answer = in_process({{"ORVO_NUM_THREADS", "5"}, {"ORVO_DYNAMIC", "false"}}, [] {
-    alarm(60);  // ends a call that hangs
-    for (int64_t failures = 0;; ++failures) {
-      try {
-        failing = failures;
-        const int32_t budget = orvo_serv_get_max_threads();
-        failing = -1;
-        return std::pair(failures > 0, budget);
-      } catch (const std::bad_alloc&) {
-      }
-    }
-  });
-  EXPECT_EQ(answer, std::pair(true, 5));
+TEST(thread_settings, a_first_call_without_memory_goes_on) {
+  static constexpr int64_t n = 10, squared = 100, inc = 1;
+  static double x[squared] = {}, y[squared] = {}, step = 1e-5;
+  static constexpr orvo_poisson_axis axis = {n, 0, 1, ORVO_END_VALUE, ORVO_END_VALUE};
+  static constexpr orvo_poisson_problem equation = {false, false, 2, {axis, axis}, 0};
+  static orvo_fft_problem line = {};
+  line.rank = 1;
+  line.length[0] = n;
+  line.count = 1;
+  static orvo_poisson* solver;
+  static orvo_fft* fft;
+  const std::pair<const char*, void (*)()> first_calls[] = {
+      {"query", [] { orvo_serv_get_max_threads(); }},
+      {"axpy", [] { orvo_blas_daxpy(&squared, &step, x, &inc, y, &inc); }},
+      {"gemm", [] { orvo_blas_dgemm("N", "N", &n, &n, &n, &step, x, &n, x, &n, &step, y, &n); }},
+      {"transform", [] { orvo_fft_prepare(&line, &fft); }},
+      {"Poisson equation", [] { orvo_poisson_prepare(&equation, &solver); }},
+      {"Jacobian", [] { orvo_trs_djacobi([](int64_t*, int64_t*, double*, double*) {}, &n, &n, y, x, &step); }},
+  };
+  using namespace orvo::platform;
+  for (const auto& [name, call] : first_calls) {
+    const auto seen = in_process({}, [call] {
+      without_memory = true;
+      call();
+      const int32_t first = orvo_serv_get_nlogicalcores();
+      without_memory = false;
+      return std::pair(first, orvo_serv_get_nlogicalcores());
+    });
+    EXPECT_EQ(seen, std::pair(1, std::min(GetActiveProcessorCount(), GetProcessorQuota()))) << name;
+  }
 }
 
 TEST(thread_settings, processors_are_counted_again_after_a_count_without_memory) {

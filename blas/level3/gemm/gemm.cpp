@@ -1,7 +1,7 @@
 #include "blas/level3/gemm/gemm.hpp"
 
 #include <array>
-#include <string>
+#include <cstdio>
 
 #include "blas/level2/level2.hpp"
 #include "blas/level3/gemm/gemm_grid.hpp"
@@ -131,10 +131,9 @@ void orvo_blas_gemm_host(char transa, char transb, int64_t m, int64_t n, int64_t
 /// This precision's setting
 template <class T>
 static gemm_offload_rule read_offload_rule() {
-  std::string name = "ORVO_ZEP_THRESHOLDS_";
-  name += routine_name<T>.data();
-  char value[128] = {};
-  orvo_serv_getenv(name.c_str(), value, sizeof value);
+  char name[32], value[128];
+  snprintf(name, sizeof name, "ORVO_ZEP_THRESHOLDS_%s", routine_name<T>.data());
+  orvo_serv_getenv(name, value, sizeof value);
   return gemm_offload_rule::parse(value);
 }
 

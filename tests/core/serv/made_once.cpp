@@ -13,12 +13,12 @@ static int make() {
   return number;
 }
 
-TEST(made_once, first_callers_do_not_wait_for_each_other_and_agree) {
-  const int* first = nullptr;
-  std::thread other([&] { first = &orvo::made_once<make>(); });
-  const int* const second = &orvo::made_once<make>();
+TEST(made_once, first_callers_do_not_wait_for_each_other) {
+  int first = 0;
+  std::thread other([&] { first = orvo::made_once<make>(); });
+  const int second = orvo::made_once<make>();
   other.join();
-  EXPECT_EQ(first, second);
-  EXPECT_EQ(second, &orvo::made_once<make>());
+  const int kept = orvo::made_once<make>();
+  EXPECT_TRUE(kept == first || kept == second);
   EXPECT_EQ(makers, 2);
 }
