@@ -76,16 +76,23 @@ ORVO_FOR_EACH_COMPLEX(WRAP_GEMV)
 template <class T>
 static void hemv_within_bounds(symv_routine<T>* hemv, char uplo, int64_t n, T alpha, const T* a, int64_t lda,
                                const T* x, int64_t incx, T beta, T* y, int64_t incy) {
-  const bool above = upper(uplo) == 'U', legal = is_uplo(uplo) && n > 0 && lda >= n;
-  const bool reads_beyond = sizeof(T) == 16 ? above && n % 2 == 1 : n % 8 == 6;
-  if (!reads_beyond || !legal || alpha == T(0) || incx != 1 || incy != 1) {
+  const bool above = upper(uplo) == 'U', legal = is_uplo(uplo) && n > 0 && lda >= n && incx != 0 && incy != 0;
+  const bool reads_beyond = sizeof(T) == 16 ? above && n % 2 == 1 && incy == 1 : n % 8 == 6 && incx == 1;
+  if (!reads_beyond || !legal || alpha == T(0)) {
     hemv(&uplo, &n, &alpha, a, &lda, x, &incx, &beta, y, &incy);
     return;
   }
   const int64_t column = above ? n - 1 : 0, rest = above ? 0 : 1, order = n - 1;
-  hemv(&uplo, &order, &alpha, a + rest * (lda + 1), &lda, x + rest, &incx, &beta, y + rest, &incy);
-  y[column] = scaled(beta, y[column]);
-  orvo_blas_xsymv_kernel(uplo, n, {column, column + 1}, alpha, a, lda, x, y);
+  const T* const x_rest = orvo_blas_l1_part_base(x, rest, order, n, incx);
+  T* const y_rest = orvo_blas_l1_part_base(y, rest, order, n, incy);
+  hemv(&uplo, &order, &alpha, a + rest * (lda + 1), &lda, x_rest, &incx, &beta, y_rest, &incy);
+
+  a += column * lda;
+  const T x_column = *orvo_blas_l1_part_base(x, column, 1, n, incx);
+  T& y_column = *orvo_blas_l1_part_base(y, column, 1, n, incy);
+  y_column = scaled(beta, y_column) +
+             alpha * (std::real(a[column]) * x_column + orvo_blas_xdotc(order, a + rest, 1, x_rest, incx));
+  orvo_blas_xaxpy(order, alpha * x_column, a + rest, 1, y_rest, incy);
 }
 
 #define WRAP_HEMV(p, T)                                                                                       \

@@ -38,6 +38,7 @@ void orvo_blas_xgemm(char transa, char transb, int64_t m, int64_t n, int64_t k, 
     // OpenBLAS's AVX-512 kernels for small matrices multiply by an alpha of 0 too, and a NaN in A would reach C.
     if (alpha == T(0)) k = 0;
   }
+  if (k == 0) alpha = T(0);  // they multiply the empty sum, too, and an infinite alpha would make NaN of it
   transa = known_trans(transa);
   transb = known_trans(transb);
   blas_routines<T>::gemm(&transa, &transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);

@@ -2,6 +2,7 @@
 
 #include <sys/mman.h>
 
+#include "core/lapack/band/reflect.hpp"
 #include "core/lapack/qr/qr.hpp"
 #include "core/lapack/reduction/tridiagonal.hpp"
 #include "tests/support/matrix.hpp"
@@ -66,6 +67,24 @@ TYPED_TEST(vector_at_the_end_of_memory, is_read_to_its_end_only_by_the_lapack_of
   matrix<T> factors(m, n);
   std::copy_n(a, m * n, factors.ptr());
   EXPECT_TRUE(near(factors, elsewhere, n));
+}
+
+TYPED_TEST(vector_at_the_end_of_memory, is_read_to_its_end_only_by_a_reflection_from_both_sides) {
+  using T = TypeParam;
+  last_page page;
+  ASSERT_TRUE(page.fenced());
+  constexpr int64_t inc = 3;
+  for (const char uplo : {'U', 'L'})
+    for (int64_t n = 1; n < 10; ++n) {
+      auto a = matrix<T>::random(n, n);
+      for (int64_t i = 0; i < n; ++i) a(i, i) = std::real(a(i, i));
+      auto same = a, row = matrix<T>::random(inc, n, 0, 2), column = matrix<T>(n, 1);
+      for (int64_t i = 0; i < n; ++i) column(i, 0) = row(0, i);
+      std::vector<T> work(n);
+      orvo::reflect_both_sides<T>({row.ptr(), n, inc, T(0.5), T(1)}, uplo, a.ptr(), a.ld, page.last<T>(n));
+      orvo::reflect_both_sides<T>({column.ptr(), n, 1, T(0.5), T(1)}, uplo, same.ptr(), same.ld, work.data());
+      EXPECT_TRUE(near(a, same, 8 * n)) << uplo << n;
+    }
 }
 
 TYPED_TEST(vector_at_the_end_of_memory, is_read_to_its_end_only_by_the_reduction_to_tridiagonal_form) {

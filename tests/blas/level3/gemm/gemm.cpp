@@ -108,6 +108,7 @@ TYPED_TEST(gemm, the_same_bits_whichever_thread_computes_them) {
 
 TYPED_TEST(gemm, without_a_product_c_is_only_scaled) {
   using T = TypeParam;
+  const T infinite(std::numeric_limits<orvo::real_of<T>>::infinity());
   this->blas_->packed_modes = true;
   for (const int code : {5, 6, 7})
     for (const T beta : {T(0), T(0.5)}) {
@@ -115,6 +116,7 @@ TYPED_TEST(gemm, without_a_product_c_is_only_scaled) {
       this->check({'N', 'T', {137, 203, 100, true}, T(0), beta}, "alpha 0");
       this->check({'N', 'T', {100, 60, 300}, T(0), beta}, "alpha 0");
       this->check({'N', 'T', {137, 203, 0}, T(2), beta}, "depth 0");
+      for (const int64_t n : {7, 203}) this->check({'N', 'T', {n, n, 0}, infinite, beta}, "depth 0, infinite alpha");
     }
 }
 
