@@ -230,7 +230,7 @@ template <class T, class I>
 int64_t stored_entries(const orvo_spblas_csr_arrays<T, I>& a) {
   if (a.three_arrays()) return a.entries();
   int64_t entries = 0;
-  for (int64_t i = 0; i < a.rows; ++i) entries += a.row(i).size();
+  for (int64_t i = 0; i < a.rows; ++i) entries += std::max<int64_t>(a.row(i).size(), 0);
   return entries;
 }
 

@@ -69,9 +69,14 @@ void orvo::spblas::multiply_csr(transposition trans, description kind, bool by_c
     a.cols = a.rows + a.cols - rows_of_c;
     a.rows = rows_of_c;
   } else if (kind.type != matrix_type::g && kind.type != matrix_type::t) {
-    // All others are square: what C has beyond them is only scaled.
-    a.rows = a.cols = std::max<int64_t>(std::min(a.rows, a.cols), 0);
-    scale(beta, c, {a.rows, rows_of_c}, n);
+    // All others are square. For the product with A itself the number of its row pointers is the order, and the other
+    // size doesn't count; for the transposed one the smaller size is, and what C has beyond is only scaled.
+    if (trans == transposition::n) {
+      a.cols = a.rows;
+    } else {
+      a.rows = a.cols = std::max<int64_t>(std::min(a.rows, a.cols), 0);
+      scale(beta, c, {a.rows, rows_of_c}, n);
+    }
   }
   orvo_spblas_csr_mmout_omp(product.code, a, product.sign(alpha), b, beta, c, n);
 }

@@ -185,14 +185,14 @@ struct csr_storage {
   const I* pntre() const { return ends.empty() ? pntrb.data() + 1 : ends.data(); }
 };
 
-enum class row_ends { shared, separate };
+enum class row_ends { shared, separate, stray };
 
 /// By rows; `separate` gives the rows ends of their own, puts them in reverse order and leaves other data between them,
-/// as in a part of a larger matrix.
+/// as in a part of a larger matrix. With `stray` the pointers of empty rows lie before all entries, the end first.
 template <class I, class T>
 csr_storage<T, I> to_csr(const sparse_matrix<T>& m, int base, row_ends ends = row_ends::shared) {
   csr_storage<T, I> s;
-  const int64_t gap = ends == row_ends::separate ? 2 : 0;
+  const int64_t gap = ends == row_ends::shared ? 0 : 2;
   std::vector<std::vector<typename sparse_matrix<T>::entry>> rows(m.rows);
   for (const auto& e : m.entries) rows[e.row].push_back(e);
   s.pntrb.resize(m.rows + (gap ? 0 : 1));
@@ -208,6 +208,11 @@ csr_storage<T, I> to_csr(const sparse_matrix<T>& m, int base, row_ends ends = ro
     }
     (gap ? s.ends[i] : s.pntrb[i + 1]) = static_cast<I>(s.val.size() + base);
   }
+  for (int64_t i = 0; ends == row_ends::stray && i < m.rows; ++i)
+    if (rows[i].empty()) {
+      s.pntrb[i] = static_cast<I>(base - 3);
+      s.ends[i] = static_cast<I>(base - 7);
+    }
   if (!gap && m.rows == 0) s.pntrb[0] = base;
   return s;
 }

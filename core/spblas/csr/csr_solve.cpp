@@ -66,7 +66,8 @@ template <class T, class I>
   range pairs{row.first, row.last - 1};  // each by its first column
   for (; pairs.size() > size; pairs.last -= size) any |= falls(pairs.last - size);
   if (pairs.empty()) return true;
-  if (pairs.last - size < a.begin(0)) return std::is_sorted(a.indx + row.first, a.indx + row.last);  // nothing before
+  if (pairs.last - size < std::max<int64_t>(a.begin(0), 0))  // nothing before
+    return std::is_sorted(a.indx + row.first, a.indx + row.last);
   any |= falls(pairs.last - size) & load_lanes<I>(&counts[pairs.size()]);
   const auto words = (lanes<int64_t>)any;
   int64_t bits = 0;
@@ -86,7 +87,7 @@ void csr_solve_vector(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays
 
   for (int64_t step = 0; step < a.rows; ++step) {
     const int64_t i = backwards ? a.rows - 1 - step : step;
-    const range row = a.row(i);
+    const range row{a.begin(i), std::max(a.begin(i), a.end(i))};  // the pointers of an empty one may lie anywhere
     if (!ascends(a, row)) {
       csr_solve_panel<transposed, 0>(code, a, {i, i + 1}, backwards, c, 0);
       continue;

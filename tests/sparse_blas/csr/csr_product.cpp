@@ -29,7 +29,7 @@ TYPED_TEST(csr_product, every_letter_and_form) {
         const int64_t n = one_of(std::vector{0, 1, 3, 45});
         const T alpha = one_of(alphas), beta = one_of(betas);
         const bool by_columns = way % 2;
-        ASSERT_TRUE(this->check(stored, l, n, alpha, beta, by_columns, way / 2 ? row_ends::separate : row_ends::shared))
+        ASSERT_TRUE(this->check(stored, l, n, alpha, beta, by_columns, way / 2 ? row_ends::stray : row_ends::shared))
             << l.transa << l.matdescra << ", " << n << " columns, alpha " << alpha << ", beta " << beta << ", way "
             << way << ", " << threads << " threads";
       }

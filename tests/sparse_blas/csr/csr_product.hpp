@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "tests/sparse_blas/dense_reference.hpp"
 #include "tests/sparse_blas/overloads.hpp"
 
@@ -29,8 +31,11 @@ class csr_product : public ::testing::Test {
     if (beta == T(0)) c.memory.fill(nan_value<T>());
     const auto before = c;
 
-    const I m = stored.rows, k = stored.cols, nn = n, ldb = b.memory.ld, ldc = c.memory.ld;
+    I m = stored.rows, k = stored.cols;
+    const I nn = n, ldb = b.memory.ld, ldc = c.memory.ld;
     const char* d = l.matdescra.data();
+    // Square matrices themselves have as many rows as there are pointers, whatever the other size is.
+    if (!transposed && strchr("SHA", upper(d[0]))) (by_columns ? m : k) = 0;
     const auto mv = [&](auto... arguments) { by_columns ? cscmv(arguments...) : csrmv(arguments...); };
     const auto mm = [&](auto... arguments) { by_columns ? cscmm(arguments...) : csrmm(arguments...); };
     if (n == 0)

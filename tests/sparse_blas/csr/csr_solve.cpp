@@ -98,6 +98,19 @@ TYPED_TEST(csr_solve, rows_that_almost_ascend) {
   }
 }
 
+// With ones on the diagonal, rows may be empty.
+TYPED_TEST(csr_solve, empty_rows) {
+  using T = typename TypeParam::value;
+  auto stored = sparse_matrix<T>::random(20, 20);
+  stored.dominate_diagonal();
+  std::erase_if(stored.entries, [](const auto& e) { return e.row == e.col || e.row % 6 == 0; });
+  for (const char transa : {'N', 'T'})
+    for (const char* matdescra : {"TLUF", "TUUC"})
+      for (const int64_t n : {0, 3})
+        EXPECT_TRUE(this->check(stored, {transa, matdescra}, n, T(1), false, row_ends::stray))
+            << transa << matdescra << n;
+}
+
 // The quotient by a diagonal whose inverse is no normal number
 TYPED_TEST(csr_solve, huge_diagonals) {
   using T = typename TypeParam::value;
