@@ -12,7 +12,7 @@ struct orvo_cluster {
   virtual void analyse(const orvo_solver_matrix* a, orvo::range rows, orvo_cluster_analysis how) = 0;
   virtual void factor(const void* values) = 0;
   virtual void solve(int64_t nrhs, const void* b, void* x, const orvo_solve_options* options) = 0;
-  virtual const orvo::array<int64_t>& order() const = 0;
+  virtual void get_order(int64_t* rows) const = 0;
   virtual orvo_cluster_statistics statistics() const = 0;
 
   orvo::cluster::owned_communicator ranks;  // the solver's own, so that its messages can't meet the caller's
@@ -69,7 +69,11 @@ class typed_cluster final : public orvo_cluster {
     require(status == ORVO_SOLVER_OK, status);
   }
 
-  const array<int64_t>& order() const override { return road_->order; }
+  void get_order(int64_t* rows) const override {
+    if (agreed.shape.n == 0) return;
+    require_argument(rows != nullptr, "order must not be null");
+    road_->get_order(rows);
+  }
   orvo_cluster_statistics statistics() const override { return road_->statistics; }
 
  private:
@@ -199,10 +203,7 @@ orvo_solver_status orvo_cluster_solve(orvo_cluster* solver, int64_t nrhs, const 
 void orvo_cluster_release(orvo_cluster* solver) { delete solver; }
 
 orvo_solver_status orvo_cluster_get_order(const orvo_cluster* solver, int64_t* order) {
-  return with_solver(solver, [&] {
-    require_argument(order || solver->order().empty(), "order must not be null");
-    std::ranges::copy(solver->order(), order);
-  });
+  return with_solver(solver, [&] { solver->get_order(order); });
 }
 
 orvo_cluster_statistics orvo_cluster_get_statistics(const orvo_cluster* solver) {

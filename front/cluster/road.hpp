@@ -41,9 +41,11 @@ class road {
   virtual void factor(const T* values) = 0;
   /// There is a factor, and nrhs is at least 1. b and x may be the same array. x is set even if it is INACCURATE.
   virtual void solve(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options) = 0;
+  /// A factorization or a solve may have found a new one.
+  virtual void get_order(int64_t* rows) const { std::ranges::copy(order, rows); }
 
   // On every rank, after the analysis
-  array<int64_t> order;  // the (block) rows, from 0
+  array<int64_t> order;  // the (block) rows, from 0; the single road's solver has its own
   orvo_cluster_statistics statistics = no_statistics();
 };
 

@@ -13,8 +13,7 @@ class single_road final : public road<T> {
 
   void analyse(const orvo_solver_matrix& a) override {
     solver_ = solver::make_solver<T, I>(a, job_.options);
-    this->order.resize(a.n);
-    reporting([&] { solver_->get_order(this->order.data()); });
+    reporting([] {});
   }
   void factor(const T* values) override {
     reporting([&] { solver_->factor(values); });
@@ -27,6 +26,7 @@ class single_road final : public road<T> {
     if (status == ORVO_SOLVER_NO_MEMORY) std::ranges::copy(given, x);
     require(status == ORVO_SOLVER_OK, status);
   }
+  void get_order(int64_t* rows) const override { solver_->get_order(rows); }
 
  private:
   /// The statistics tell of a failure too.

@@ -91,6 +91,24 @@ TEST(cluster_analysis, on_one_rank_solves_in_every_block_layout) {
   });
 }
 
+/// New values, for which the rows have to move: the first solve notices.
+TEST(cluster_analysis, on_one_rank_tells_a_new_order) {
+  on_ranks({-1}, [](const communicator& comm) {
+    sparse_system<double> a(ORVO_SOLVER_GENERAL, 200);
+    a.set_ring(1, 0.1);
+    for (int64_t j = 2; j < a.n(); ++j) a.set(0, j, 0.01);
+    const cluster_handle solver(comm, caller_matrix<double>(a).description(), nullptr);
+    const std::vector<int64_t> first = order_of(solver, a.n());
+    a.set_ring(0.1, 1);
+    std::vector<double> x = random_values<double>(a.n());
+    EXPECT_EQ(orvo_cluster_factor(solver.get(), caller_matrix<double>(a).values.data()), ORVO_SOLVER_OK);
+    EXPECT_EQ(orvo_cluster_solve(solver.get(), 1, x.data(), x.data(), nullptr), ORVO_SOLVER_OK);
+    const std::vector<int64_t> second = order_of(solver, a.n());
+    EXPECT_TRUE(is_permutation(second));
+    EXPECT_NE(second, first);
+  });
+}
+
 struct arguments {
   matrix_piece<double> piece;
   orvo_solver_matrix a = piece.description();
