@@ -22,6 +22,12 @@ std::atomic<int64_t> forks_begun{0}, forks_ended{0};
 
 int64_t or_error(int64_t result) { return result < 0 ? -errno : result; }
 
+/// To pass this limit would end the process by a signal.
+bool may_be_so_long(int64_t bytes) {
+  rlimit limit;
+  return getrlimit(RLIMIT_FSIZE, &limit) != 0 || static_cast<rlim_t>(bytes) <= limit.rlim_cur;
+}
+
 }  // namespace
 
 bool scratch_file::is_unshared() const { return forks_before_ == forks_begun; }
@@ -50,9 +56,7 @@ void scratch_file::close() {
 }
 
 int64_t scratch_file::reserve(int64_t bytes) const {
-  // To pass this limit would end the process by a signal.
-  rlimit limit;
-  if (getrlimit(RLIMIT_FSIZE, &limit) == 0 && static_cast<rlim_t>(bytes) > limit.rlim_cur) return -EFBIG;
+  if (!may_be_so_long(bytes)) return -EFBIG;
   if (bytes == 0 || fallocate(descriptor_, 0, 0, bytes) == 0) return 0;
   return errno == EOPNOTSUPP || errno == ENOSYS ? 0 : -errno;
 }
@@ -62,6 +66,7 @@ int64_t scratch_file::read_some(int64_t offset, int64_t bytes, void* to) const {
 }
 
 int64_t scratch_file::write_some(int64_t offset, int64_t bytes, const void* from) const {
+  if (!may_be_so_long(offset + bytes)) return -EFBIG;  // the limit may be lower by now
   return or_error(pwrite(descriptor_, from, bytes, offset));
 }
 

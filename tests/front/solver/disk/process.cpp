@@ -49,12 +49,22 @@ TEST(DiskProcess, AMissingDirectory) {
 
 TEST(DiskProcess, ALimitOnTheSizeOfFiles) {
   const scratch_directory directory;
-  const auto answer = in_process({}, [&] {
-    const rlimit limit = {small_budget, small_budget};
+  const auto limit_files = [](rlim_t bytes) {
+    const rlimit limit = {bytes, RLIM_INFINITY};
     setrlimit(RLIMIT_FSIZE, &limit);
-    return factor_with(directory.options(small_budget, 2));
-  });
-  EXPECT_EQ(answer, (trouble{ORVO_SOLVER_DISK_ERROR, EFBIG}));
+  };
+  for (const bool has_file : {false, true}) {
+    const auto answer = in_process({}, [&] {
+      const solver_handle solver(small_grid.description(), directory.options(small_budget, 2));
+      if (has_file) solver.factor(small_grid.values);
+      limit_files(small_budget);
+      const orvo_solver_status limited = solver.factor(small_grid.values);
+      const int error = solver.statistics().system_error;
+      limit_files(RLIM_INFINITY);
+      return std::pair(trouble{limited, error}, solver.factor(small_grid.values));
+    });
+    EXPECT_EQ(answer, std::pair(trouble{ORVO_SOLVER_DISK_ERROR, EFBIG}, ORVO_SOLVER_OK)) << has_file;
+  }
   EXPECT_TRUE(directory.empty());
 }
 
