@@ -2,8 +2,8 @@
  *
  * A budget is, first found first taken: the calling thread's own setting; 1 inside a parallel region under dynamic
  * mode; the domain's setting, the global setting, what the OpenMP runtime would take. Dynamic mode (on unless switched
- * off) lowers the last three to the machine's cores. Under an MPI launcher, where no count is set, not even by
- * OMP_NUM_THREADS, it gives one thread, or the process's share of the cores if the launcher tells that MPI allows
+ * off) lowers the last three to the machine's cores. Under an MPI launcher it lowers the last one, unless
+ * OMP_NUM_THREADS is set, to one thread, or to the process's share of the cores if the launcher tells that MPI allows
  * threads.
  *
  * A call takes at most its budget, and one thread for small work. Under dynamic mode the cores are divided too: other
