@@ -200,9 +200,9 @@ class led_solve {
     for (int rank = 1; rank < comm_.size(); ++rank) {
       const range theirs = columns_of(rank);
       for (int64_t k = theirs.first; k < theirs.last; ++k) {
-        double size[3];
-        comm_.recv(size, 3, rank, tag::counts);
-        sizes[k] = {size[0], size[1], static_cast<int>(size[2])};
+        double size[2];
+        comm_.recv(size, 2, rank, tag::counts);
+        sizes[k] = {size[0], size[1]};
         if (sizes[k].exceeds(rules_.target)) comm_.recv(r + k * n, n, rank, tag::entries);
       }
     }
@@ -220,9 +220,8 @@ class led_solve {
     }
     solver::measure_residuals(work.system, count, work.b.data(), x, r, work.sizes.data(), memory_.residual_work);
     for (int64_t k = 0; k < count; ++k) {
-      const solver::residual_size& own = work.sizes[k];
-      const double size[] = {own.backward_error, own.relative, static_cast<double>(own.exponent)};
-      comm_.send(size, 3, 0, tag::counts);
+      const double size[] = {work.sizes[k].backward_error, work.sizes[k].relative};
+      comm_.send(size, 2, 0, tag::counts);
       if (work.sizes[k].exceeds(rules_.target)) comm_.send(r + k * n, n, 0, tag::entries);
     }
   }

@@ -6,7 +6,6 @@
 #include <mutex>
 #include <numeric>
 
-#include "core/direct_solver/kernels/pivots.hpp"
 #include "core/direct_solver/vectors.hpp"
 #include "core/serv/split.hpp"
 #include "front/solver/refinement/cgs.hpp"
@@ -21,99 +20,35 @@ void over_rows(int64_t n, int64_t threads, Body&& body) {
   run_team(row_threads(n, threads), [&](int64_t t, int64_t team) { body(split_remainder_first(n, team, t)); });
 }
 
-/// The largest of each of the sizes(i) of n rows, a NaN counting as infinite
-template <class R, size_t count, class Sizes>
-std::array<R, count> largest_over_rows(int64_t n, int64_t threads, Sizes&& sizes) {
-  std::array<pds::running_max<R>, count> largest;
+/// The largest size(i) of n rows, a NaN counting as infinite
+template <class R, class Size>
+R largest_over_rows(int64_t n, int64_t threads, Size&& size) {
+  pds::running_max<R> largest;
   std::mutex lock;
   over_rows(n, threads, [&](range rows) {
-    std::array<pds::running_max<R>, count> mine;
-    for (int64_t i = rows.first; i < rows.last; ++i) {
-      const std::array<R, count> row = sizes(i);
-      for (size_t k = 0; k < count; ++k) mine[k].include(std::abs(row[k]));  // a NaN may have a sign
-    }
+    pds::running_max<R> mine;
+    for (int64_t i = rows.first; i < rows.last; ++i) mine.include(std::abs(size(i)));  // a NaN may have a sign
     const std::lock_guard guard(lock);
-    for (size_t k = 0; k < count; ++k) largest[k].include(mine[k].get());
+    largest.include(mine.get());
   });
-  std::array<R, count> result;
-  for (size_t k = 0; k < count; ++k)
-    result[k] = std::isnan(largest[k].get()) ? std::numeric_limits<R>::infinity() : largest[k].get();
-  return result;
+  return std::isnan(largest.get()) ? std::numeric_limits<R>::infinity() : largest.get();
 }
 
-/// For complex numbers faster than std::abs
+/// |factor z|; for complex numbers faster than std::abs(factor * z)
 template <class T>
-real_of<T> modulus(T z) {
+real_of<T> modulus(real_of<T> factor, T z) {
   if constexpr (is_complex<T>)
-    return std::hypot(z.real(), z.imag());
+    return std::hypot(factor * z.real(), factor * z.imag());
   else
-    return std::abs(z);
+    return std::abs(factor * z);
 }
 
-/// The exponent of the power of two that brings x near 1, as far as b stays in range
+/// The products of a tiny x vanish, and with them its errors. Both b and x are then multiplied by a power of two until
+/// one of them is about this large: more would leave no room for corrections and sums.
 template <class R>
-int exponent_near_one(R largest_x, R largest_b) {
-  using limits = std::numeric_limits<R>;
-  if (largest_x == 0 || largest_b == 0) return 0;
-  const auto exponent = [](R size) { return std::ilogb(std::min(size, limits::max())); };
-  constexpr int least = limits::min_exponent + limits::digits;
-  constexpr int most = limits::max_exponent - limits::digits;
-  return std::clamp(-exponent(largest_x), least - exponent(largest_b), most - exponent(largest_b));
-}
-
-/// A few columns of b and x, each in a unit of its own while they are compared: in the caller's, products with a tiny x
-/// can vanish, those with a huge one overflow, and a wrong x would pass. Powers of two change no digit.
-template <class T>
-class columns_in_units {
- public:
-  columns_in_units(int64_t n, int64_t threads, int64_t count, const T* b, T* x)
-      : n_(n), threads_(threads), count_(count), given_b_(b), x_(x) {}
-
-  const T* b() const { return scaled_b_.empty() ? given_b_ : scaled_b_.data(); }
-
-  static bool fit(const array<residual_size>& sizes) {
-    return std::ranges::all_of(sizes, [](const residual_size& size) { return size.exponent == 0; });
-  }
-
-  /// Takes the units that were found better for x.
-  void change(const array<residual_size>& sizes) {
-    scaled_b_.resize(n_ * count_);
-    exponents_.resize(count_, 0);
-    for (int64_t k = 0; k < count_; ++k) {
-      exponents_[k] += sizes[k].exponent;
-      scale(exponents_[k], given_b_ + k * n_, scaled_b_.data() + k * n_);
-      scale(sizes[k].exponent, x_ + k * n_, x_ + k * n_);
-    }
-  }
-
-  /// Returns x to the caller's units; false if it is too large for them.
-  bool restore() {
-    bool finite = true;
-    for (int64_t k = 0; k < std::ssize(exponents_); ++k) {
-      T* const x = x_ + k * n_;
-      scale(-exponents_[k], x, x);
-      finite = finite && std::all_of(x, x + n_, [](T value) { return pds::is_finite(value); });
-    }
-    return finite;
-  }
-
- private:
-  /// In two steps, for the factor itself can be out of range
-  void scale(int exponent, const T* from, T* to) const {
-    using R = real_of<T>;
-    const R half = std::ldexp(R(1), exponent / 2);
-    const R rest = std::ldexp(R(1), exponent - exponent / 2);
-    over_rows(n_, threads_, [&](range rows) {
-      for (int64_t i = rows.first; i < rows.last; ++i) to[i] = from[i] * half * rest;
-    });
-  }
-
-  const int64_t n_, threads_, count_;
-  const T* const given_b_;
-  T* const x_;
-  array<int> exponents_;  // of the units; empty, as the scaled b, while all are the caller's
-  array<T> scaled_b_;
-};
+constexpr R large_x = 0x1p64;
+template <class R>
+constexpr R large_b = std::numeric_limits<R>::max() * std::numeric_limits<R>::epsilon();
 
 /// Refines a few columns together; those that are still at work move to the front of the work space.
 template <class T>
@@ -123,26 +58,63 @@ class refinement {
       : system_(system), rules_(rules), n_(system.n), r_(n_ * columns) {}
 
   verdict run(int64_t count, const T* b, T* x) {
-    columns_in_units<T> columns(n_, system_.threads, count, b, x);
-    array<int64_t> all(count);
+    array<int64_t> all(count), active;
     std::iota(all.begin(), all.end(), 0);
-    array<residual_size> best;
-    verdict result;
-    do {
-      best = measure(all, columns.b(), x);
-      if (!columns.fit(best)) {
-        columns.change(best);
-        best = measure(all, columns.b(), x);
+    array<residual_size> best = measure(all, b, x);
+
+    array<R> factors;  // empty if all columns are judged as they came
+    array<T> larger_b;
+    const auto is_unknown = [](residual_size size) { return std::isinf(size.backward_error); };
+    if (std::ranges::any_of(best, is_unknown)) {
+      larger_b.assign(b, b + count * n_);
+      for (int64_t j = 0; j < count; ++j) {
+        factors.push_back(is_unknown(best[j]) ? enlarging_factor(b + j * n_, x + j * n_) : 1);
+        scale(factors[j], larger_b.data() + j * n_);
+        scale(factors[j], x + j * n_);
       }
-      result = improve_all(columns.b(), x, best, result.iterations);
-      // The improved x may be of another size, in which it has to pass, too.
-    } while (result.accurate && !columns.fit(best));
-    if (!columns.restore()) result.include({false, 0, std::numeric_limits<double>::infinity()});
+      b = larger_b.data();
+      best = measure(all, b, x);
+    }
+
+    for (int64_t j = 0; j < count; ++j)
+      if (unfinished(best[j])) keep(active, j, j);
+
+    verdict result;
+    const int64_t max_corrections = std::min(rules_.max_corrections, rules_.max_iterations);
+    for (; !active.empty() && result.iterations < max_corrections; ++result.iterations)
+      active = improve(active, b, x, best);
+
+    const int64_t corrections = result.iterations;
+    for (int64_t j = 0; j < count; ++j) {
+      const T* b_j = b + j * n_;
+      T* x_j = x + j * n_;
+      int64_t iterations = corrections;
+      const bool stalled = best[j].backward_error > rules_.stalled;
+      // After one column that can't be made accurate, the others don't change the verdict.
+      if (stalled && result.accurate) iterate_column(b_j, x_j, best[j], iterations);
+      const double error = best[j].backward_error;
+      result.include({error <= rules_.acceptable && !drifts(best[j], b_j, x_j, stalled), iterations, error});
+    }
+    for (int64_t j = 0; j < std::ssize(factors); ++j) scale(1 / factors[j], x + j * n_);
     return result;
   }
 
  private:
-  static constexpr double eps = std::numeric_limits<real_of<T>>::epsilon();
+  using R = real_of<T>;
+  static constexpr double eps = std::numeric_limits<R>::epsilon();
+
+  R enlarging_factor(const T* b, const T* x) const {
+    const R of_x = large_x<R> / largest_modulus(n_, x, system_.threads);
+    const R of_b = large_b<R> / largest_modulus(n_, b, system_.threads);
+    const R factor = std::clamp(std::min(of_x, of_b), R(1), std::numeric_limits<R>::max() / 4);
+    return std::ldexp(R(1), std::ilogb(factor) + 1);
+  }
+
+  void scale(R factor, T* column) const {
+    over_rows(n_, system_.threads, [&](range rows) {
+      for (int64_t i = rows.first; i < rows.last; ++i) column[i] *= factor;
+    });
+  }
 
   bool unfinished(residual_size size) const { return size.exceeds(rules_.target); }
 
@@ -166,29 +138,6 @@ class refinement {
   void keep(array<int64_t>& active, int64_t j, int64_t k) {
     if (k != std::ssize(active)) std::copy_n(residual(k), n_, residual(std::ssize(active)));
     active.push_back(j);
-  }
-
-  /// `iterations` were taken before.
-  verdict improve_all(const T* b, T* x, array<residual_size>& best, int64_t iterations) {
-    const int64_t count = std::ssize(best);
-    array<int64_t> active;
-    for (int64_t j = 0; j < count; ++j)
-      if (unfinished(best[j])) keep(active, j, j);
-    const int64_t max_corrections = std::min(rules_.max_corrections, rules_.max_iterations);
-    for (; !active.empty() && iterations < max_corrections; ++iterations) active = improve(active, b, x, best);
-
-    verdict result;
-    for (int64_t j = 0; j < count; ++j) {
-      const T* b_j = b + j * n_;
-      T* x_j = x + j * n_;
-      int64_t iterations_j = iterations;
-      const bool stalled = best[j].backward_error > rules_.stalled;
-      // After one column that can't be made accurate, the others don't change the verdict.
-      if (stalled && result.accurate) iterate_column(b_j, x_j, best[j], iterations_j);
-      const double error = best[j].backward_error;
-      result.include({error <= rules_.acceptable && !drifts(best[j], b_j, x_j, stalled), iterations_j, error});
-    }
-    return result;
   }
 
   /// One step for the active columns; returns those that go on.
@@ -255,7 +204,10 @@ class refinement {
 
 template <class T>
 real_of<T> largest_modulus(int64_t n, const T* x, int64_t threads) {
-  return largest_over_rows<real_of<T>, 1>(n, threads, [=](int64_t i) { return std::array{modulus(x[i])}; })[0];
+  using R = real_of<T>;
+  // In halves, for the modulus of a complex number can overflow where its parts don't
+  const R half = largest_over_rows<R>(n, threads, [=](int64_t i) { return modulus(R(0.5), x[i]); });
+  return std::isfinite(half) ? 2 * std::min(half, std::numeric_limits<R>::max() / 2) : half;
 }
 
 template <class T>
@@ -263,39 +215,43 @@ void measure_residuals(const linear_system<T>& system, int64_t nrhs, const T* co
                        residual_size* sizes, array<real_of<T>>& work) {
   using R = real_of<T>;
   using limits = std::numeric_limits<R>;
+  constexpr R unit = 0x1p-24;  // of the sums |A| |x| + |b|, for by an infinite one any residual would pass
   const int64_t n = system.n;
   make_room(work, 2 * n * nrhs);
   R *const moduli = work.data(), *const products = moduli + n * nrhs;
   for (int64_t k = 0; k < nrhs; ++k) {
     const R largest_x = largest_modulus(n, x + k * n, system.threads);
+    const R largest_b = largest_modulus(n, b[k], system.threads);
     // Entries of x that are only rounding noise can't be asked to satisfy their rows to the last digit.
-    const R noise = 100 * limits::epsilon() * largest_x;
+    const R noise = 100 * limits::epsilon() * unit * largest_x;
     over_rows(n, system.threads, [&](range rows) {
-      for (int64_t i = k * n + rows.first; i < k * n + rows.last; ++i) moduli[i] = modulus(x[i]) + noise;
+      for (int64_t i = k * n + rows.first; i < k * n + rows.last; ++i) moduli[i] = modulus(unit, x[i]) + noise;
     });
-    // Kept there until r is known: ranks that wait for each other can't allocate here.
-    sizes[k] = {largest_x, largest_modulus(n, b[k], system.threads)};
+    const bool can_grow = largest_x > 0 && largest_x < large_x<R> && largest_b < large_b<R>;
+    const R least_sum = can_grow ? limits::min() : 0;
+    sizes[k] = {least_sum, largest_b};  // until r is known: ranks that wait for each other can't allocate here
   }
   system.multiply(nrhs, x, r);
   system.multiply_moduli(nrhs, moduli, products);
 
-  constexpr R least = limits::min() / limits::epsilon();  // of smaller terms the rounding errors vanish
   for (int64_t k = 0; k < nrhs; ++k) {
     const T* const given = b[k];
     T* const residual = r + k * n;
     const R* const bound = products + k * n;
-    const R largest_x = static_cast<R>(sizes[k].backward_error), largest_b = static_cast<R>(sizes[k].relative);
-    const auto [error, leaves_range] = largest_over_rows<R, 2>(n, system.threads, [=](int64_t i) {
+    const R least_sum = static_cast<R>(sizes[k].backward_error);
+    const double largest_b = sizes[k].relative;
+    const R error = largest_over_rows<R>(n, system.threads, [=](int64_t i) {
       residual[i] = given[i] - residual[i];
-      const R size = modulus(residual[i]);
-      const R terms = bound[i] + modulus(given[i]);
-      const R held = std::min(terms, limits::max());  // by an infinite sum any residual would pass
-      return std::array{size == 0 ? R(0) : size / held, terms >= least && terms == held ? R(0) : R(1)};
+      const R size = modulus(R(1), residual[i]);
+      const R sum = bound[i] + modulus(unit, given[i]);
+      if (sum < least_sum) return limits::infinity();
+      return size == 0 ? R(0) : size / sum * unit;
     });
     const double size = largest_modulus(n, residual, system.threads);
-    const double relative = size == 0 ? 0 : size / largest_b;
-    const int exponent = leaves_range == 0 && largest_x >= least ? 0 : exponent_near_one(largest_x, largest_b);
-    sizes[k] = std::isfinite(size) ? residual_size{error, relative, exponent} : residual_size{size, size, exponent};
+    if (std::isfinite(size))
+      sizes[k] = {error, size == 0 ? 0 : size / largest_b};
+    else
+      sizes[k] = {size, size};
   }
 }
 

@@ -13,9 +13,10 @@ namespace orvo::solver {
 
 /// Of one column's residual r = b - A x
 struct residual_size {
-  double backward_error = 0;  // the largest |r| / (|A| |x| + |b|) of a row
-  double relative = 0;        // max|r| / max|b|
-  int exponent = 0;           // not 0: terms of a row vanish or overflow, and 2^exponent b and x are judged better
+  /// The largest |r| / (|A| |x| + |b|) of a row. Infinite if x is not finite, or if products have vanished that would
+  /// not do so for larger b and x.
+  double backward_error = 0;
+  double relative = 0;  // max|r| / max|b|
 
   bool exceeds(double target) const { return std::isfinite(backward_error) && backward_error > target; }
 };

@@ -18,7 +18,7 @@ TYPED_TEST(Refinement, JudgesNumbersNearTheEndsOfTheRange) {
   T large = R(0.9) * limits::max();
   if constexpr (is_complex<T>) large = {large.real(), large.real()};
   const R huge = std::abs(large / R(2)), least = 16 * limits::min();
-  const R tiny = std::ldexp(R(1), limits::min_exponent * 2 / 3);
+  const R tiny = std::ldexp(R(1), limits::min_exponent * 2 / 3), most = std::ldexp(R(1.75), limits::max_exponent - 1);
   const struct {
     R a[3];  // [a0 a1; 0 a2]
     T x[2], b[2];
@@ -28,7 +28,10 @@ TYPED_TEST(Refinement, JudgesNumbersNearTheEndsOfTheRange) {
       {{1, 1, 1}, {large, -large}, {large / R(300), -large}, 1 / 601.0},
       {{1, 1, 1}, {large / R(2), large / R(2)}, {large, large / R(2)}, 0},
       {{huge, 0, least}, {1, 0}, {huge, least}, 1},
-      {{huge, huge, 1}, {-1000, 1000}, {huge, 1000}, 1 / 2001.0},
+      {{huge, huge, 1}, {-1.5, 1.5}, {huge / R(300), 1.5}, 1 / 901.0},
+      {{most, most, 1}, {-0.625, 0.625}, {0, 0.625}, 0},
+      {{1, 0, 1}, {large, least / 3}, {large, least / 3}, 0},
+      {{1, 0, limits::min()}, {4 / limits::epsilon(), 0}, {4 / limits::epsilon(), limits::min()}, 1 / 401.0},
       {{tiny, tiny, 1}, {0, tiny}, {0, tiny}, 1},
       {{tiny, tiny, 1}, {-tiny, tiny}, {0, tiny}, 0},
   };
