@@ -43,8 +43,9 @@ real_of<T> modulus(real_of<T> factor, T z) {
     return std::abs(factor * z);
 }
 
-/// The products of a tiny x vanish, and with them its errors. Both b and x are then multiplied by a power of two until
-/// one of them is about this large: more would leave no room for corrections and sums.
+/// The products of a tiny x vanish, and with them its errors; those of a huge one overflow. Both b and x are then
+/// multiplied by a power of two, so that one of them is about this large: more would leave no room for corrections and
+/// sums.
 template <class R>
 constexpr R large_x = 0x1p64;
 template <class R>
@@ -63,16 +64,16 @@ class refinement {
     array<residual_size> best = measure(all, b, x);
 
     array<R> factors;  // empty if all columns are judged as they came
-    array<T> larger_b;
+    array<T> scaled_b;
     const auto is_unknown = [](residual_size size) { return std::isinf(size.backward_error); };
     if (std::ranges::any_of(best, is_unknown)) {
-      larger_b.assign(b, b + count * n_);
+      scaled_b.assign(b, b + count * n_);
       for (int64_t j = 0; j < count; ++j) {
-        factors.push_back(is_unknown(best[j]) ? enlarging_factor(b + j * n_, x + j * n_) : 1);
-        scale(factors[j], larger_b.data() + j * n_);
+        factors.push_back(is_unknown(best[j]) ? better_factor(b + j * n_, x + j * n_) : 1);
+        scale(factors[j], scaled_b.data() + j * n_);
         scale(factors[j], x + j * n_);
       }
-      b = larger_b.data();
+      b = scaled_b.data();
       best = measure(all, b, x);
     }
 
@@ -95,7 +96,11 @@ class refinement {
       const double error = best[j].backward_error;
       result.include({error <= rules_.acceptable && !drifts(best[j], b_j, x_j, stalled), iterations, error});
     }
-    for (int64_t j = 0; j < std::ssize(factors); ++j) scale(1 / factors[j], x + j * n_);
+    for (int64_t j = 0; j < std::ssize(factors); ++j) {
+      scale(1 / factors[j], x + j * n_);
+      const double largest = largest_modulus(n_, x + j * n_, system_.threads);
+      if (std::isinf(largest)) result.include({false, 0, largest});
+    }
     return result;
   }
 
@@ -103,10 +108,12 @@ class refinement {
   using R = real_of<T>;
   static constexpr double eps = std::numeric_limits<R>::epsilon();
 
-  R enlarging_factor(const T* b, const T* x) const {
+  R better_factor(const T* b, const T* x) const {
+    using limits = std::numeric_limits<R>;
     const R of_x = large_x<R> / largest_modulus(n_, x, system_.threads);
     const R of_b = large_b<R> / largest_modulus(n_, b, system_.threads);
-    const R factor = std::clamp(std::min(of_x, of_b), R(1), std::numeric_limits<R>::max() / 4);
+    // Much smaller numbers would lose digits of their own.
+    const R factor = std::clamp(std::min(of_x, of_b), limits::epsilon(), limits::max() / 4);
     return std::ldexp(R(1), std::ilogb(factor) + 1);
   }
 

@@ -13,8 +13,8 @@ namespace orvo::solver {
 
 /// Of one column's residual r = b - A x
 struct residual_size {
-  /// The largest |r| / (|A| |x| + |b|) of a row. Infinite if x is not finite, or if products have vanished that would
-  /// not do so for larger b and x.
+  /// The largest |r| / (|A| |x| + |b|) of a row. Infinite if x is not finite, if products overflow, or if some have
+  /// vanished that would not do so for larger b and x.
   double backward_error = 0;
   double relative = 0;  // max|r| / max|b|
 

@@ -28,6 +28,7 @@ TYPED_TEST(Refinement, JudgesNumbersNearTheEndsOfTheRange) {
       {{1, 1, 1}, {large, -large}, {large / R(300), -large}, 1 / 601.0},
       {{1, 1, 1}, {large / R(2), large / R(2)}, {large, large / R(2)}, 0},
       {{huge, 0, least}, {1, 0}, {huge, least}, 1},
+      {{huge, huge, 1}, {-1000, 1000}, {huge, 1000}, 1 / 2001.0},
       {{huge, huge, 1}, {-1.5, 1.5}, {huge / R(300), 1.5}, 1 / 901.0},
       {{most, most, 1}, {-0.625, 0.625}, {0, 0.625}, 0},
       {{1, 0, 1}, {large, least / 3}, {large, least / 3}, 0},
