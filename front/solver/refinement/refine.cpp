@@ -235,7 +235,9 @@ void measure_residuals(const linear_system<T>& system, int64_t nrhs, const T* co
       for (int64_t i = k * n + rows.first; i < k * n + rows.last; ++i) moduli[i] = modulus(unit, x[i]) + noise;
     });
     const bool can_grow = largest_x > 0 && largest_x < large_x<R> && largest_b < large_b<R>;
-    const R least_sum = can_grow ? limits::min() : 0;
+    // Smaller sums have lost products that larger b and x would keep; if x itself is tiny, all have.
+    R least_sum = 0;
+    if (can_grow) least_sum = unit * largest_x < limits::min() ? limits::max() : limits::min();
     sizes[k] = {least_sum, largest_b};  // until r is known: ranks that wait for each other can't allocate here
   }
   system.multiply(nrhs, x, r);
