@@ -254,7 +254,7 @@ void measure_residuals(const linear_system<T>& system, int64_t nrhs, const T* co
       const R size = modulus(R(1), residual[i]);
       const R sum = bound[i] + modulus(unit, given[i]);
       if (sum < least_sum) return limits::infinity();
-      return size == 0 ? R(0) : size / sum * unit;
+      return size == 0 ? R(0) : size / std::min(sum, limits::max()) * unit;
     });
     const double size = largest_modulus(n, residual, system.threads);
     if (std::isfinite(size))
