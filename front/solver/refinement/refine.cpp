@@ -222,7 +222,7 @@ void measure_residuals(const linear_system<T>& system, int64_t nrhs, const T* co
                        residual_size* sizes, array<real_of<T>>& work) {
   using R = real_of<T>;
   using limits = std::numeric_limits<R>;
-  constexpr R unit = 0x1p-24;  // of the sums |A| |x| + |b|, for by an infinite one any residual would pass
+  constexpr R unit = 0x1p-12;  // of the sums |A| |x| + |b|, for by an infinite one any residual would pass
   const int64_t n = system.n;
   make_room(work, 2 * n * nrhs);
   R *const moduli = work.data(), *const products = moduli + n * nrhs;
@@ -237,7 +237,7 @@ void measure_residuals(const linear_system<T>& system, int64_t nrhs, const T* co
     const bool can_grow = largest_x > 0 && largest_x < large_x<R> && largest_b < large_b<R>;
     // Smaller sums have lost products that larger b and x would keep; if x itself is tiny, all have.
     R least_sum = 0;
-    if (can_grow) least_sum = unit * largest_x < limits::min() ? limits::max() : limits::min();
+    if (can_grow) least_sum = unit * largest_x < limits::min() ? limits::max() : unit * limits::min();
     sizes[k] = {least_sum, largest_b};  // until r is known: ranks that wait for each other can't allocate here
   }
   system.multiply(nrhs, x, r);
