@@ -47,6 +47,7 @@ void in_copy() {
 
 [[maybe_unused]] const int fork_is_watched = platform::on_fork(before_fork, in_copy);
 
+/// Never deleted: other threads may still look when the process ends.
 const platform::busy_clock* start_clock() { return new platform::busy_clock; }
 
 int64_t running_threads_of_others() {

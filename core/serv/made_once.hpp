@@ -8,8 +8,8 @@ namespace orvo {
 
 /// What make() returns, kept for good. Threads that come first together each call it, and one of the results stays. A
 /// static variable with an initializer would make the others wait, and a copy of the process, forked meanwhile, would
-/// wait for ever for a thread that it doesn't have. Here it makes answers of its own. Nothing is allocated, as a first
-/// call may find no memory, and nothing destroyed: other threads may still call when the process ends.
+/// wait for ever for a thread that it doesn't have; this way such a copy calls make() each time. Nothing is allocated,
+/// as a first call may find no memory, and nothing destroyed: other threads may still call when the process ends.
 template <auto make>
 auto made_once() {
   using value = decltype(make());

@@ -43,9 +43,9 @@ real_of<T> modulus(real_of<T> factor, T z) {
     return std::abs(factor * z);
 }
 
-/// The products of a tiny x vanish, and with them its errors; those of a huge one overflow. Both b and x are then
-/// multiplied by a power of two, so that one of them is about this large: more would leave no room for corrections and
-/// sums.
+/// The products of a tiny x vanish, and with them its errors; those of a huge one overflow. While such a column is
+/// judged and refined, b and x are multiplied by a power of two that brings one of them to about this size. Larger
+/// numbers would leave no room for corrections and sums.
 template <class R>
 constexpr R large_x = 0x1p64;
 template <class R>
