@@ -19,6 +19,10 @@ endfunction()
 add_executable(orvo_cluster_example examples/cluster/grid.cpp)
 target_link_libraries(orvo_cluster_example PRIVATE orvo orvo_adapters)
 orvo_needs_mpi(orvo_cluster_example)
+add_custom_target(orvo_examples DEPENDS orvo_example orvo_offload_example)  # what ./run shows
+if(MPI_CXX_FOUND)
+  add_dependencies(orvo_examples orvo_cluster_example)
+endif()
 
 if(ORVO_TESTS)
   add_library(orvo_test_ranks OBJECT tests/support/ranks.cpp)

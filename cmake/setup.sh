@@ -39,6 +39,12 @@ fi
 
 mkdir -p "$build_folder"
 log=$build_folder/build.log
+made=$build_folder/.ninja_log
+[ -e "$made" ] || made=$build_folder
+[ -w "$made" ] || { echo "$PWD/$build_folder was made by $(stat -c %U "$made"): remove or rename it first"; exit 1; }
+cache=$build_folder/CMakeCache.txt
+made_in=$(sed -n 's/^CMAKE_CACHEFILE_DIR:INTERNAL=//p' "$cache" 2>/dev/null || true)
+[ "$made_in" -ef "$build_folder" ] || rm -f "$cache"  # it was moved or copied here
 cmake --preset "$preset" >"$log" 2>&1 || { cat "$log"; exit 1; }  # each time: it may find more than before
 
 # build TARGET...: builds what has changed, and shows how far it is: "10% 20% ..."
