@@ -38,6 +38,6 @@ cc -Wall -Werror "$root/examples/first/sparse.c" "${flags[@]}" -o sparse
 check ./sparse 'x = [1 2 3]'
 in_readme "$root/examples/first/sparse.c"
 
-cmake -S "$root/tests/package/user" -B user -DCMAKE_PREFIX_PATH="$work/prefix" >/dev/null
+cmake -G Ninja -S "$root/tests/package/user" -B user -DCMAKE_PREFIX_PATH="$work/prefix" >/dev/null
 cmake --build user >/dev/null
 check user/first 'C = [19 22; 43 50]'
