@@ -13,7 +13,7 @@ namespace orvo {
 static std::mutex opening;  // a copy of the process can't open anything if another thread was just opening something
 [[maybe_unused]] static const int fork_waits = platform::hold_during_fork<opening>();
 
-void* open_adapter(const char* file, const char* symbol) {
+void* open_adapter(const char* file, const char* symbol, lookup order) {
   const std::lock_guard turn(opening);
   // The loader knows the folder from which it took the core. Neither the program's working directory nor a search path
   // has a say in which file is opened.
@@ -23,11 +23,15 @@ void* open_adapter(const char* file, const char* symbol) {
   void* core = nullptr;
   if (!dladdr1(reinterpret_cast<void*>(&open_adapter), &self, &core, RTLD_DL_LINKMAP)) return nullptr;
   char folder[PATH_MAX];
-  if (dlinfo(core, RTLD_DI_ORIGIN, folder) != 0) return nullptr;
+  Lmid_t name_space;
+  if (dlinfo(core, RTLD_DI_ORIGIN, folder) != 0 || dlinfo(core, RTLD_DI_LMID, &name_space) != 0) return nullptr;
 
   char path[PATH_MAX];
   if (snprintf(path, sizeof path, "%s/%s", folder, file) >= static_cast<int>(sizeof path)) return nullptr;
-  void* adapter = dlopen(path, RTLD_NOW | RTLD_LOCAL);
+  constexpr int mode = RTLD_NOW | RTLD_LOCAL;
+  // A sanitizer ends the program at a dlopen with RTLD_DEEPBIND, for the sake of memory that changes hands. It doesn't
+  // look at dlmopen, which is the same within the core's own name space.
+  void* adapter = order == lookup::own_first ? dlmopen(name_space, path, mode | RTLD_DEEPBIND) : dlopen(path, mode);
   return adapter ? dlsym(adapter, symbol) : nullptr;
 }
 

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "cluster_solver/rank_factor.hpp"
+#include "core/direct_solver/ordering/ordering.hpp"
 #include "front/cluster/layer_calls.hpp"
 #include "front/solver/analysis/steps.hpp"
 
@@ -231,6 +232,11 @@ solver::dissected<I> leaves_first(const structure<I>& s, const array<I>& node_we
   return result;
 }
 
+void require_ordered(const communicator& comm, int32_t status) {
+  require(status == 0 || !comm.agree(!pds::has_metis()), ORVO_SOLVER_NOT_INSTALLED);
+  require_done(status);
+}
+
 template <class R, class I>
 distribution<I> analyse_on_all_ranks(structure<I>& s, const communicator& comm, const solver::panel_limits& panels) {
   array<I> node_weights;
@@ -239,7 +245,7 @@ distribution<I> analyse_on_all_ranks(structure<I>& s, const communicator& comm, 
     node_weights.resize(2 * s.num_domains);
   });
   require_done(analysis_calls<R, I>::graph(&s));
-  require_done(analysis_calls<R, I>::ordering(&s, node_weights.data()));
+  require_ordered(comm, analysis_calls<R, I>::ordering(&s, node_weights.data()));
 
   array<I> pattern = gather_pattern(s, comm, s.offd_ptr, s.offd_col_local);
   release(s.offd_col_local, s.t_row);

@@ -18,6 +18,9 @@ void provide(T*& array, int64_t count, Size... value_bytes) {
   require(renew(array, count, value_bytes...), ORVO_SOLVER_NO_MEMORY);
 }
 
+/// For the status of an ordering, which is the same on all ranks: throws on all if it failed.
+void require_ordered(const communicator& comm, int32_t status);
+
 /// The ordering has numbered side 0, side 2, separator, and so on within the sides. This puts all leaves first and the
 /// separators behind them, which changes no fill. `perm` has the place of each row.
 template <class I>

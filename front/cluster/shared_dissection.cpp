@@ -97,7 +97,7 @@ solver::dissected<I> dissect_on_all_ranks(const job& agreed, int64_t leaves, con
   s.offd_ptr_local = own_starts.data();
   s.offd_col_local = neighbours.data() + starts[mine.first];
   s.perm = places.data();
-  require(analysis_calls<R, I>::ordering(&s, node_weights.data()) == 0, ORVO_SOLVER_NO_MEMORY);
+  require_ordered(comm, analysis_calls<R, I>::ordering(&s, node_weights.data()));
   if (!merged) return {};
   return merged->expand(leaves_first(s, node_weights));
 }

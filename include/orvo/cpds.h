@@ -13,7 +13,7 @@ ORVO_BEGIN_DECLS
 
 /* ---- The distributed analysis ----
  * `structure` is the solver's record on this rank (core/cluster/structure.hpp), of the copy's index width. The steps
- * return 0, or -2 for lack of memory; those that all ranks call together return the same on all.
+ * return 0, or -2 for lack of memory or of liborvo_metis.so; those that all ranks call together return the same on all.
  *
  *   create_pattern_for_metis_omp   the graph of A + A^T, spread over the ranks as the rows are
  *   my_metis_omp                   its nested dissection: `perm` gets the position of every row, and node_weights

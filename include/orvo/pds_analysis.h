@@ -23,7 +23,7 @@ ORVO_PDS_FOR_EACH_INDEX(ORVO_PDS_DECLARE_LADJ)
  * last; [7] separators tried for each bisection.
  * `domains` is rounded up to a power of two, D. ranges: 2D pairs (first, last) of places: the D leaves, an unused pair,
  * the separators in pre-order. A pair is empty if last < first, or if both lie below the first place.
- * error: 0 before; not 0 after a lack of memory, or with 2^31 edges or more. */
+ * error: 0 before; not 0 after a lack of memory, with 2^31 edges or more, or without liborvo_metis.so. */
 #define ORVO_PDS_DECLARE_NODEND(copy, I)                                                                         \
   ORVO_API void orvo_pds_##copy##metis_nodend_zovuvod_zep(const I* n, I* xadj, I* adjncy, const I* numbering,    \
                                                           const I* options, I* perm, I* iperm, const I* threads, \

@@ -149,6 +149,9 @@ template <class I>
 ORVO_CORE_API ordering_status orvo_pds_metis_compressgraph(adjacency<I> whole, owned_graph<I>& graph, I* start,
                                                            I* members);
 
+/// Whether METIS's adapter is installed. Without it a graph that METIS would have to cut isn't ordered.
+ORVO_CORE_API bool has_metis();
+
 /// Finds a separator, so that the heavier part has about `balance` times half the weight at most. Both parts are
 /// smaller than the graph, unless that is empty. The result depends on the graph and the trial's number alone, not on
 /// the thread or the time.

@@ -1,44 +1,27 @@
-// A vertex separator: all that touches METIS.
+// A vertex separator, which METIS finds (metis_adapter/).
 //
 // METIS only ever sees one connected component, since its time grows with the square of their number. If one holds more
 // than half of the weight, that one is cut; all others go whole to the side that is lighter so far.
-#include <metis.h>
-
 #include <algorithm>
-#include <cstdlib>
+#include <atomic>
 #include <limits>
 
+#include "core/direct_solver/ordering/adapter.hpp"
 #include "core/direct_solver/ordering/ordering.hpp"
 #include "core/range.hpp"
+#include "core/serv/adapter.hpp"
 #include "core/serv/work_buffer.hpp"
-
-// METIS draws its random numbers from the C library, through these two functions of its own. Threads would fight for
-// the lock of rand(), order differently in every run, and reseed the program's sequence. So we define them first:
-// within our calls each thread has its own generator, and for other users of METIS nothing changes.
-namespace {
-struct random_source {
-  bool ours = false;
-  uint64_t state = 0;
-};
-thread_local random_source metis_random;
-}  // namespace
-
-extern "C" ORVO_CORE_API void gk_randinit(uint64_t seed) {
-  if (metis_random.ours)
-    metis_random.state = seed;
-  else
-    srand(static_cast<unsigned>(seed));
-}
-
-extern "C" ORVO_CORE_API uint32_t gk_randint32() {
-  random_source& source = metis_random;
-  if (!source.ours) return static_cast<uint32_t>(rand());
-  source.state = source.state * 6364136223846793005u + 1442695040888963407u;  // Knuth's MMIX generator
-  return static_cast<uint32_t>(source.state >> 33);
-}
 
 namespace orvo::pds {
 namespace {
+
+/// Null where the adapter can't be opened. That isn't kept: there may only have been no memory just now.
+separator_search* find_metis() {
+  static constinit std::atomic<separator_search*> known{nullptr};
+  if (separator_search* const search = known) return search;
+  void* const opened = open_adapter("liborvo_metis.so", "orvo_metis_adapter", lookup::own_first);
+  return known = reinterpret_cast<separator_search*>(opened);
+}
 
 /// The connected components of a graph, found breadth first
 template <class I>
@@ -85,48 +68,41 @@ struct components {
 template <class I>
 ordering_status cut_component(owned_graph<I>& graph, const components<I>& all, range some, int64_t tries, float balance,
                               int trial) {
-  constexpr int64_t most = std::numeric_limits<idx_t>::max();
+  constexpr int64_t most = std::numeric_limits<int32_t>::max();
   if (graph.edge_count > most) return ordering_too_large;
-  idx_t n = static_cast<idx_t>(some.size());
-  work_buffer<idx_t> memory(3 * int64_t{n} + 1 + graph.edge_count);
+  const int32_t n = static_cast<int32_t>(some.size());
+  work_buffer<int32_t> memory(3 * int64_t{n} + 1 + graph.edge_count);
   if (!memory) return ordering_no_memory;
-  idx_t* const xadj = memory.data();
-  idx_t* const weights = xadj + n + 1;
-  idx_t* const side = weights + n;
-  idx_t* const adjncy = side + n;
+  int32_t* const xadj = memory.data();
+  int32_t* const weights = xadj + n + 1;
+  int32_t* const side = weights + n;
+  int32_t* const adjncy = side + n;
 
-  idx_t edges = 0;
+  int32_t edges = 0;
   xadj[0] = 0;
-  for (idx_t i = 0; i < n; ++i) {
+  for (int32_t i = 0; i < n; ++i) {
     const I v = all.vertices[some.first + i];
     for (I k = graph.xadj[v]; k < graph.xadj[v + 1]; ++k)
-      adjncy[edges++] = static_cast<idx_t>(all.place[graph.adjncy[k]] - some.first);
+      adjncy[edges++] = static_cast<int32_t>(all.place[graph.adjncy[k]] - some.first);
     xadj[i + 1] = edges;
-    weights[i] = static_cast<idx_t>(graph.weights[v]);
+    weights[i] = static_cast<int32_t>(graph.weights[v]);
   }
 
   std::fill_n(side, n, left_side);
   if (n > 1) {
-    idx_t options[METIS_NOPTIONS];
-    METIS_SetDefaultOptions(options);
-    options[METIS_OPTION_NSEPS] = static_cast<idx_t>(std::clamp<int64_t>(tries, 1, most));
-    options[METIS_OPTION_UFACTOR] = static_cast<idx_t>(std::max(1L, std::lround((balance - 1) * 1000)));
-    // 4 passes instead of 10, from a separator instead of a cut through edges: as good, and faster
-    options[METIS_OPTION_NITER] = 4;
-    options[METIS_OPTION_IPTYPE] = METIS_IPTYPE_NODE;
-    if (trial > 0) options[METIS_OPTION_SEED] = trial;
-    idx_t separator_weight = 0;
-    metis_random.ours = true;
-    const int status = METIS_ComputeVertexSeparator(&n, xadj, adjncy, weights, options, &separator_weight, side);
-    metis_random.ours = false;
-    if (status != METIS_OK) return status == METIS_ERROR_MEMORY ? ordering_no_memory : ordering_failed;
+    separator_search* const search = find_metis();
+    if (!search) return ordering_failed;
+    const ordering_status status = search({n, xadj, adjncy, weights, side, tries, balance, trial});
+    if (status) return status;
   }
   if (std::count(side, side + n, side[0]) == n) std::fill_n(side, n, in_separator);
-  for (idx_t i = 0; i < n; ++i) graph.side[all.vertices[some.first + i]] = side[i];
+  for (int32_t i = 0; i < n; ++i) graph.side[all.vertices[some.first + i]] = side[i];
   return ordered;
 }
 
 }  // namespace
+
+bool has_metis() { return find_metis() != nullptr; }
 
 template <class I>
 ordering_status orvo_pds_metis_mlevelnodebisectionmultiple(const orvo_pds_metis_ctrl<I>& control, owned_graph<I>& graph,

@@ -42,6 +42,7 @@ dissected<I> dissect(compressed_rows<I>& edges, int64_t leaves, const analysis_p
   symbolic_calls<I>::ordering(&n, edges.start.data(), edges.index.data(), &from_one, options, result.node_at.data(),
                               inverse.data(), &team, ranges.data(), &domains, &error);
   require(error != pds::ordering_too_large, ORVO_SOLVER_TOO_LARGE);
+  require(error == 0 || pds::has_metis(), ORVO_SOLVER_NOT_INSTALLED);
   require(error == 0, ORVO_SOLVER_NO_MEMORY);
 
   for (I& node : result.node_at) --node;

@@ -346,7 +346,7 @@ TEST(Arguments, IllegalArguments) {
 
 TEST(Arguments, EachStatusHasATextOfItsOwn) {
   std::set<std::string> texts;
-  for (int status = ORVO_SOLVER_OK; status <= ORVO_SOLVER_NO_MPI + 1; ++status) {  // and one unknown
+  for (int status = ORVO_SOLVER_OK; status <= ORVO_SOLVER_NOT_INSTALLED + 1; ++status) {  // and one unknown
     EXPECT_TRUE(texts.insert(orvo_solver_status_text(static_cast<orvo_solver_status>(status))).second) << status;
   }
 }
