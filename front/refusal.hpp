@@ -11,6 +11,8 @@ namespace orvo {
 template <class Family>
 class refusal {
  public:
+  static constexpr int longest_text = 128;
+
   /// Returns the condition. The first one that doesn't hold since forget() is remembered by `reason`, which tells what
   /// is asked for, or what is wrong with a place in the matrix: a "row", say, by its number from 0.
   static bool check(bool condition, const char* reason, const char* place = nullptr, int64_t number = 0) {
@@ -19,13 +21,18 @@ class refusal {
   }
   static void forget() { last_ = {}; }
 
+  /// Takes over the text of another process that has refused the same call.
+  static void quote(const char* text) {
+    snprintf(text_, sizeof text_, "%s", text);
+    last_ = {text_};
+  }
+
   static const char* text(const char* if_unknown = "an argument is missing or out of range") {
     if (!last_.reason) return if_unknown;
     if (!last_.place) return last_.reason;
-    thread_local char text[128];
-    snprintf(text, sizeof text, "%s %" PRId64 " of the matrix, counted from 0, %s", last_.place, last_.number,
+    snprintf(text_, sizeof text_, "%s %" PRId64 " of the matrix, counted from 0, %s", last_.place, last_.number,
              last_.reason);
-    return text;
+    return text_;
   }
 
  private:
@@ -34,6 +41,7 @@ class refusal {
     int64_t number = 0;
   };
   inline static thread_local record last_;
+  inline static thread_local char text_[longest_text];
 };
 
 }  // namespace orvo

@@ -82,12 +82,6 @@ int64_t communicator::least(int64_t value) const {
   return value;
 }
 
-int32_t communicator::first_failure(int32_t status) const {
-  const int64_t first = least(status != 0 ? rank_ : size_);
-  if (first < size_) bcast(&status, 1, static_cast<int>(first));
-  return status;
-}
-
 void communicator::bcast(void* data, int64_t count, type element, int root) const {
   in_chunks(count, count,
             [&](int64_t at, int32_t some) { mpi().bcast(advanced(data, at, element), some, element, root, handle_); });

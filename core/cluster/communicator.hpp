@@ -62,8 +62,8 @@ class ORVO_CORE_API communicator {
 
   /// How many ranks have failed; on all of them
   int64_t agree(bool failed) const { return total(failed ? 1 : 0); }
-  /// The status of the lowest rank whose status is not 0, or 0; on all ranks
-  int32_t first_failure(int32_t status) const;
+  /// The lowest rank that has failed, or size(); on all of them
+  int first_failed(bool failed) const { return static_cast<int>(least(failed ? rank_ : size_)); }
   /// Over the values of all ranks; on all of them
   int64_t total(int64_t value) const;
   int64_t least(int64_t value) const;

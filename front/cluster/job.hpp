@@ -26,10 +26,19 @@ struct job {
   bool has_u() const { return mtype % 2 != 0; }
 };
 
-/// All ranks throw the status of the lowest one that has another than OK.
+/// All ranks throw the status of the lowest one that has another than OK, and can tell its text.
 inline void agree_on(const communicator& comm, orvo_solver_status status) {
-  status = static_cast<orvo_solver_status>(comm.first_failure(status));
-  require(status == ORVO_SOLVER_OK, status);
+  const int first = comm.first_failed(status != ORVO_SOLVER_OK);
+  if (first == comm.size()) return;
+  struct {
+    orvo_solver_status status;
+    char text[solver::bad_argument::longest_text];
+  } failure = {status, {}};
+  snprintf(failure.text, sizeof failure.text, "%s", orvo_solver_status_text(status));
+  comm.bcast_record(failure, first);
+  if (failure.status == ORVO_SOLVER_BAD_ARGUMENT) solver::bad_argument::quote(failure.text);
+  if (failure.status == ORVO_SOLVER_BAD_MATRIX) solver::bad_matrix::quote(failure.text);
+  throw solver::failure{failure.status};
 }
 
 template <class Step>

@@ -1,6 +1,6 @@
 /* The direct solver for sparse systems on several MPI ranks, each with its threads. Types, options and statuses are
  * those of orvo/solver.h. All ranks of the communicator make every call together, from a thread that may call MPI, and
- * all get the same status; only the two queries are local. The options and nrhs of rank 0 hold for all.
+ * all get the same status and text; only the two queries are local. The options and nrhs of rank 0 hold for all.
  *
  *   mpicc program.c $(pkg-config --cflags --libs orvo)        with Open MPI
  *   ORVO_NUM_THREADS=4 mpirun -n 2 --bind-to none ./a.out

@@ -40,7 +40,7 @@ void exchange_everything(const communicator& comm) {
   comm.bcast(sum.data(), 20, ranks - 1);
   EXPECT_EQ(sum, std::vector(20, std::complex<float>(ranks, 2 * ranks)));
   EXPECT_EQ(comm.agree(me % 2 == 0), (ranks + 1) / 2);
-  EXPECT_EQ(comm.first_failure(me == 0 ? 0 : 10 - me), ranks > 1 ? 9 : 0);
+  EXPECT_EQ(comm.first_failed(me > 0), 1);
 }
 
 TEST(communicator, moves_every_value_to_its_place) {

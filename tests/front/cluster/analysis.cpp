@@ -138,6 +138,8 @@ TEST(cluster_analysis, tells_all_ranks_what_one_has_done_wrong) {
       if (comm.rank() == rank) spoil(given);
       const cluster_handle solver(comm, given.a, given.rows, given.options);
       EXPECT_EQ(solver.status, expected);
+      const std::string_view text = orvo_solver_status_text(solver.status);
+      EXPECT_TRUE(same_on_all<int64_t>(comm, {static_cast<int64_t>(std::hash<std::string_view>()(text))})) << text;
       EXPECT_EQ(solver.get() != nullptr, expected == ORVO_SOLVER_OK);
     }
     const caller_matrix<double> nothing(sparse_system<double>(ORVO_SOLVER_GENERAL, 0));
