@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "front/fft/descriptor.hpp"
+#include "front/refusal.hpp"
 #include "orvo/fft_drivers.h"
 
 namespace orvo::fft {
@@ -101,6 +102,7 @@ bool can_spread(int64_t a, int64_t b, int64_t c, int processes) {
 orvo_fft_status orvo_fft_prepare_spread(bool single, bool backward, const int64_t factor[3], int process, int processes,
                                         orvo_fft_exchange* exchange, void* context, orvo_fft** fft) {
   using orvo::fft::spread_transform;
+  orvo::refusal<orvo_fft>::forget();
   if (fft) *fft = nullptr;
   if (!fft || !factor || !exchange || process < 0 || process >= processes) return ORVO_FFT_BAD_ARGUMENT;
   if (!orvo::fft::can_spread(factor[0], factor[1], factor[2], processes)) return ORVO_FFT_BAD_ARGUMENT;

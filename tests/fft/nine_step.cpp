@@ -135,7 +135,11 @@ TEST(NineStep, PreparingRefusesAndReleases) {
     orvo_fft_free(fft);
     return status;
   };
+  orvo_fft* none;
+  const orvo_fft_problem without_rank{};
+  EXPECT_EQ(orvo_fft_prepare(&without_rank, &none), ORVO_FFT_BAD_ARGUMENT);
   EXPECT_EQ(prepare({5, 2, 4}, 0, 2), ORVO_FFT_BAD_ARGUMENT);
+  EXPECT_STREQ(orvo_fft_status_text(ORVO_FFT_BAD_ARGUMENT), "an argument is missing or out of range");
   EXPECT_EQ(prepare({4, 2, 5}, 0, 2), ORVO_FFT_BAD_ARGUMENT);
   EXPECT_EQ(prepare({4, 2, 4}, 2, 2), ORVO_FFT_BAD_ARGUMENT);
   EXPECT_EQ(prepare({2048, 1024, 2048}, 0, 2), ORVO_FFT_BAD_ARGUMENT);
