@@ -4,7 +4,7 @@
 #include <functional>
 
 /// Times the call with one thread and with the whole team and prints
-///   operation            size                one thread    8 threads    speed-up      error
+///   operation            size                one thread    whole team   speed-up      error
 /// `error` is what a check of the last result gives.
 void show(const char* operation, const char* size, const std::function<void()>& call,
           const std::function<double()>& error);

@@ -7,6 +7,8 @@
 //   the passes             here a box is divided among the threads; core/fft/passes.cpp takes all lines of a part
 //   panels                 core/fft/panel.hpp: neighbouring lines, gathered where they aren't contiguous
 //   contiguous lines       core/fft/line_plan.hpp, over core/fft/radix_line.hpp and fft_adapter/
+//   their kernels          core/fft/kernel/, over which core/fft/radix_line.hpp also takes neighbouring columns as they
+//                          lie, without a panel
 #pragma once
 
 #include "core/fft/layout/spectra.hpp"

@@ -183,7 +183,7 @@ int32_t budget(int32_t set) {
   n = std::min(n, orvo_topology.cores);
   const int32_t ranks = settings.mpi_ppn.load(relaxed);
   if (ranks == -1 || asked || settings.omp_num_threads_mark.load(relaxed) > 0) return n;
-  // Several ranks share the node and nobody chose: one thread each, or their share of the cores if MPI allows threads.
+  // Under an MPI launcher, and nobody chose: one thread, or the rank's share of the cores if MPI allows threads.
   if (settings.mpi_thread_level.load(relaxed) < 1) return 1;
   return std::max(1, std::min(n, orvo_topology.cores / ranks));
 }

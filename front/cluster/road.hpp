@@ -41,7 +41,7 @@ class road {
   virtual void factor(const T* values) = 0;
   /// There is a factor, and nrhs is at least 1. b and x may be the same array. x is set even if it is INACCURATE.
   virtual void solve(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options) = 0;
-  /// A factorization or a solve may have found a new one.
+  /// On the single road a factorization or a solve may have found a new one.
   virtual void get_order(int64_t* rows) const { std::ranges::copy(order, rows); }
 
   // On every rank, after the analysis

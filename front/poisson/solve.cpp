@@ -221,7 +221,7 @@ const char* orvo_poisson_status_text(orvo_poisson_status status) {
     case ORVO_POISSON_BAD_ARGUMENT: return orvo::refusal<orvo_poisson>::text();
     case ORVO_POISSON_NO_MEMORY: return "not enough memory";
     case ORVO_POISSON_NOT_INSTALLED: return "liborvo_fftw.so isn't installed";
-    case ORVO_POISSON_FAILED: return "the system is singular in this precision";
+    case ORVO_POISSON_FAILED: return "the system is singular, or too nearly so for this precision";
   }
   return "unknown status";
 }

@@ -76,7 +76,7 @@ const char* orvo_solver_status_text(orvo_solver_status status) {
     case ORVO_SOLVER_OK: return "done";
     case ORVO_SOLVER_BAD_ARGUMENT: return bad_argument::text();
     case ORVO_SOLVER_BAD_MATRIX: return bad_matrix::text("the matrix is malformed, or a value is not finite");
-    case ORVO_SOLVER_NOT_SUPPORTED: return "these options don't go together";
+    case ORVO_SOLVER_NOT_SUPPORTED: return "these options are not supported, or not together";
     case ORVO_SOLVER_NOT_FACTORED: return "there is no factor";
     case ORVO_SOLVER_NO_MEMORY: return "not enough memory";
     case ORVO_SOLVER_TOO_LARGE: return "too large for the width of the indices";

@@ -138,7 +138,8 @@ const char* orvo_sparse_status_text(int status) {
           "a code, a size or an index is out of range, or shapes or types don't fit");
     case ORVO_SPARSE_EXECUTION_FAILED: return "more parts than a partition table holds";
     case ORVO_SPARSE_INTERNAL_ERROR: return "the matrix lacks a diagonal block, or the handle its arrays";
-    case ORVO_SPARSE_NOT_SUPPORTED: return "not supported for this format, type or layout";
+    case ORVO_SPARSE_NOT_SUPPORTED:
+      return "not supported for this format, type or layout, or with repeated entries, separate row ends or gaps";
   }
   return "unknown status";
 }

@@ -37,7 +37,9 @@ typedef enum {
   ORVO_FFT_EXCHANGE_FAILED
 } orvo_fft_status;
 
-/* All kinds but the first lead forward from reals to half of their spectrum, and backward from that to reals.
+/* All kinds but the first lead forward from reals to half of their spectrum, and backward from that to reals. Beyond
+ * rank 1 a backward REAL transform may read only half of X0 and of X(n/2), and take the rest for its mirror image, as
+ * it is in the spectrum of reals. A derivative i k X must have its X(n/2) set to 0.
  *
  * A packed spectrum lies in a real array. Along dimension 0, for n = 6 and for n = 5:
  *   PADDED       X0 0 re1 im1 re2 im2 X3 0      X0 0 re1 im1 re2 im2 0       n + 2 places

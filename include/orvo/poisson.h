@@ -28,7 +28,7 @@ typedef enum {
   ORVO_POISSON_BAD_ARGUMENT,
   ORVO_POISSON_NO_MEMORY,
   ORVO_POISSON_NOT_INSTALLED, /* liborvo_fftw.so doesn't lie beside the core library */
-  ORVO_POISSON_FAILED         /* a zero pivot: the system is singular in this precision */
+  ORVO_POISSON_FAILED         /* the system is singular, or too nearly so for this precision */
 } orvo_poisson_status;
 
 /* What is given at an end of an axis. PERIODIC and POLE hold for both ends or for neither. */

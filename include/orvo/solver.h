@@ -15,7 +15,7 @@ typedef enum {
   ORVO_SOLVER_BAD_ARGUMENT,  /* the text below names it */
   ORVO_SOLVER_BAD_MATRIX,    /* indices out of range, unsorted or in the wrong triangle; values not finite. The text
                               * below names the row. */
-  ORVO_SOLVER_NOT_SUPPORTED, /* these options don't go together */
+  ORVO_SOLVER_NOT_SUPPORTED, /* an option, or these options together */
   ORVO_SOLVER_NOT_FACTORED,
   ORVO_SOLVER_NO_MEMORY,
   ORVO_SOLVER_TOO_LARGE, /* for the width of the indices */

@@ -306,12 +306,12 @@ TEST(Arguments, IllegalArguments) {
          o.last_rows = outside;
          o.last_count = 1;
        }},
-      {ORVO_SOLVER_NOT_SUPPORTED, "these options don't go together",
+      {ORVO_SOLVER_NOT_SUPPORTED, "these options are not supported, or not together",
        [](matrix_type&, options_type& o) {
          o.keep_diagonals = 1;
          o.scheme = ORVO_SOLVER_TREE_LEVELS;
        }},
-      {ORVO_SOLVER_NOT_SUPPORTED, "these options don't go together",
+      {ORVO_SOLVER_NOT_SUPPORTED, "these options are not supported, or not together",
        [](matrix_type&, options_type& o) {
          o.keep_diagonals = 1;
          o.merge_percent = 50;
