@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <pthread.h>
+#include <signal.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -11,6 +12,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <limits>
+#include <utility>
 
 namespace orvo::platform {
 namespace {
@@ -37,7 +39,7 @@ int64_t scratch_file::open(const char* directory, bool by_name) {
   forks_before_ = forks_ended;
   if (!by_name) {
     descriptor_ = ::open(directory, O_TMPFILE | O_RDWR | O_EXCL | O_CLOEXEC, 0600);
-    if (is_open()) return 0;
+    if (is_open()) return leave_standard_numbers();
     if (errno != EOPNOTSUPP && errno != EISDIR) return -errno;
   }
   if (directory[0] == '\0') return -ENOENT;
@@ -46,7 +48,16 @@ int64_t scratch_file::open(const char* directory, bool by_name) {
   descriptor_ = mkostemp(path, O_CLOEXEC);
   if (!is_open()) return -errno;
   const int64_t result = or_error(unlink(path));
-  if (result < 0) close();
+  if (result == 0) return leave_standard_numbers();
+  close();
+  return result;
+}
+
+int64_t scratch_file::leave_standard_numbers() {
+  if (descriptor_ > STDERR_FILENO) return 0;
+  const int left = std::exchange(descriptor_, fcntl(descriptor_, F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
+  const int64_t result = is_open() ? 0 : -errno;
+  ::close(left);
   return result;
 }
 
@@ -57,8 +68,18 @@ void scratch_file::close() {
 
 int64_t scratch_file::reserve(int64_t bytes) const {
   if (!may_be_so_long(bytes)) return -EFBIG;
-  if (bytes == 0 || fallocate(descriptor_, 0, 0, bytes) == 0) return 0;
-  return errno == EOPNOTSUPP || errno == ENOSYS ? 0 : -errno;
+  if (bytes == 0) return 0;
+  const auto claim = [&] { return or_error(fallocate(descriptor_, 0, 0, bytes)); };
+  int64_t result = claim();
+  if (result == -EINTR) {
+    // On tmpfs a signal undoes the whole call before Linux 6.11, and a periodic one would do so for ever.
+    sigset_t all, former;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &former);
+    result = claim();
+    pthread_sigmask(SIG_SETMASK, &former, nullptr);
+  }
+  return result == -EOPNOTSUPP || result == -ENOSYS ? 0 : result;
 }
 
 int64_t scratch_file::read_some(int64_t offset, int64_t bytes, void* to) const {

@@ -33,6 +33,10 @@ class ORVO_CORE_API scratch_file {
   int64_t late_error() const;
 
  private:
+  /// In a program that has closed its standard output, the next file to be opened gets that number, and all that is
+  /// printed later.
+  int64_t leave_standard_numbers();
+
   int descriptor_ = -1;
   int64_t forks_before_ = 0;
 };

@@ -1,9 +1,11 @@
 // Real faults of the system, and the real peak of memory, each in a process of its own. This one opens no region.
 #include "tests/support/process.hpp"
 
+#include <fcntl.h>
 #include <malloc.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 
 #include <csignal>
 #include <fstream>
@@ -15,6 +17,17 @@
 
 using namespace orvo;
 using namespace orvo::test;
+
+/// On tmpfs, before Linux 6.11, each signal undoes the whole call. Here one always comes, unless they are blocked.
+static bool signals_come = false;
+extern "C" [[gnu::visibility("default")]] int fallocate(int file, int mode, off_t offset, off_t bytes) {
+  sigset_t blocked;
+  pthread_sigmask(SIG_BLOCK, nullptr, &blocked);
+  if (!signals_come || sigismember(&blocked, SIGPROF))
+    return static_cast<int>(syscall(SYS_fallocate, file, mode, offset, bytes));
+  errno = EINTR;
+  return -1;
+}
 
 namespace {
 
@@ -123,6 +136,29 @@ bool solves(const solver_handle& solver, double scale) {
   if (solver.solve(b, x, 1, unrefined()) != ORVO_SOLVER_OK) return false;
   for (double& value : x) value *= scale;
   return small_grid.backward_error(b, x) < 100 * epsilon<double>;
+}
+
+TEST(DiskProcess, WhatIsPrintedWithoutAnOutputDoesNotReachTheFile) {
+  const scratch_directory directory;
+  for (const bool no_tmpfile : {false, true}) {
+    const auto right = in_process({}, [&] {
+      orvo_pds_ooc_seam.no_tmpfile = no_tmpfile;
+      close(STDOUT_FILENO);
+      const solver_handle solver(small_grid.description(), directory.options(small_budget, 2));
+      return factors(solver, 1) && write(STDOUT_FILENO, "done\n", 5) < 0 && solves(solver, 1);
+    });
+    EXPECT_EQ(right, true) << no_tmpfile;
+  }
+}
+
+TEST(DiskProcess, PeriodicSignalsDoNotKeepItFromClaimingSpace) {
+  const scratch_directory directory;
+  const auto answer = in_process({}, [&] {
+    alarm(20);  // a hang ends here
+    signals_come = true;
+    return factor_with(directory.options(small_budget, 2));
+  });
+  EXPECT_EQ(answer, (trouble{ORVO_SOLVER_OK, 0}));
 }
 
 TEST(DiskProcess, OriginalAndCopiesKeepTheirFactorsWhoeverFactorsAnew) {
