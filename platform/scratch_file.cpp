@@ -14,6 +14,8 @@
 #include <limits>
 #include <utility>
 
+#include "platform/system.hpp"
+
 namespace orvo::platform {
 namespace {
 
@@ -62,6 +64,7 @@ int64_t scratch_file::leave_standard_numbers() {
 }
 
 void scratch_file::close() {
+  const no_cancellation uninterrupted;  // a thread that ended in a destructor would end the process
   if (is_open()) ::close(descriptor_);
   descriptor_ = -1;
 }

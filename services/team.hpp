@@ -10,6 +10,7 @@
 #include "core/serv/barrier.hpp"
 #include "core/serv/callers.hpp"
 #include "core/serv/machine_load.hpp"
+#include "platform/system.hpp"
 #include "services/budget.hpp"
 
 namespace orvo {
@@ -57,9 +58,11 @@ void run_team(int64_t threads, Body&& body) {
 }
 
 /// The same for functions that come from outside, which may use OpenMP's own barriers and ordered blocks: these act on
-/// the innermost region, so it has just the threads that run the body, and is not that of a caller.
+/// the innermost region, so it has just the threads that run the body, and is not that of a caller. A thread that is
+/// cancelled meanwhile ends later: within a region that would end the process.
 template <class Body>
 void run_foreign(int64_t threads, Body&& body) {
+  const platform::no_cancellation uninterrupted;
   if (omp_get_level() == 0 && (threads <= 1 || lost_threads_by_fork())) return body(int64_t{0}, int64_t{1});
   const region_size size = size_of_region(threads);
   region_watch watch(size.team, omp_in_parallel());

@@ -7,6 +7,7 @@
 
 #include "front/refusal.hpp"
 #include "orvo/solver.h"
+#include "platform/system.hpp"
 
 namespace orvo::solver {
 
@@ -32,9 +33,11 @@ inline void require_row(bool condition, int64_t row, const char* what_otherwise)
   require(bad_matrix::check(condition, what_otherwise, "row", row), ORVO_SOLVER_BAD_MATRIX);
 }
 
-/// Runs step() and tells how it ended.
+/// Runs step() and tells how it ended. A thread that is cancelled meanwhile ends later: here that would end the
+/// process, or leave the solver busy for ever.
 template <class Step>
 orvo_solver_status status_of(Step&& step) {
+  const platform::no_cancellation uninterrupted;
   bad_argument::forget();
   bad_matrix::forget();
   try {

@@ -9,6 +9,8 @@
 
 #include <csignal>
 #include <fstream>
+#include <functional>
+#include <thread>
 
 #include "core/blas/level3.hpp"
 #include "services/team.hpp"
@@ -159,6 +161,28 @@ TEST(DiskProcess, PeriodicSignalsDoNotKeepItFromClaimingSpace) {
     return factor_with(directory.options(small_budget, 2));
   });
   EXPECT_EQ(answer, (trouble{ORVO_SOLVER_OK, 0}));
+}
+
+TEST(DiskProcess, ACancelledThreadEndsAfterItsCall) {
+  const scratch_directory directory;
+  const auto right = in_process({}, [&] {
+    auto solver = std::make_unique<solver_handle>(small_grid.description(), directory.options(small_budget, 2));
+    const std::function<bool()> calls[] = {
+        [&] { return factors(*solver, 1); },
+        [&] { return solves(*solver, 1); },
+        [&] { return solver.reset(), true; },
+    };
+    int done = 0;
+    for (const auto& call : calls)
+      std::thread([&] {
+        pthread_cancel(pthread_self());
+        if (call()) ++done;
+        pthread_testcancel();
+        done = 0;
+      }).join();
+    return done == 3;
+  });
+  EXPECT_EQ(right, true);
 }
 
 TEST(DiskProcess, OriginalAndCopiesKeepTheirFactorsWhoeverFactorsAnew) {
