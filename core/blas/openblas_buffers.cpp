@@ -2,7 +2,6 @@
 // which it asks the system for ever when there is no memory. This file stands between: it keeps the buffers itself, and
 // each call claims a free one with one atomic exchange. Where memory is limited the threads share what there is, in
 // turns; no routine holds two buffers, so whoever waits gets one.
-#include <sched.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
 
@@ -106,7 +105,7 @@ void* __wrap_blas_memory_alloc(int) {
       fprintf(stderr, "ORVO ERROR: no memory for the work buffer of a dense kernel (%zu MiB)\n", buffer_bytes >> 20);
       orvo_serv_exit(1);
     }
-    sched_yield();
+    orvo_serv_thread_yield();
   }
 }
 

@@ -11,7 +11,24 @@
 #include "core/test_seam.h"
 #include "platform/system.hpp"
 
-void orvo_serv_thread_yield() { sched_yield(); }
+static bool has_real_time_priority() {
+  sched_param own;
+  return sched_getparam(0, &own) == 0 && own.sched_priority > 0;
+}
+
+/// A yield of a thread with real-time priority lets no ordinary one run, and it may wait for one: so now and then it
+/// sleeps.
+void orvo_serv_thread_yield() {
+  constexpr uint32_t yields_before_sleep = 64;
+  constexpr timespec a_moment = {0, 20'000};
+  static thread_local uint32_t yields = 0;
+  if (++yields % yields_before_sleep != 0 || !has_real_time_priority()) {
+    sched_yield();
+    return;
+  }
+  const orvo::platform::no_cancellation uninterrupted;
+  nanosleep(&a_moment, nullptr);
+}
 
 /// What a lock reads while a thread of this process has it. A copy of the process lacks the threads that held locks in
 /// the original, so there it's another number, and those locks are free. What they guarded may be half changed.
