@@ -10,7 +10,8 @@ enum { ORVO_TRS_SUCCESS = 1501, ORVO_TRS_BAD_ARGUMENT = 1502, ORVO_TRS_NO_MEMORY
 
 /* Fills the m x n matrix fjac, by columns with leading dimension m, at the point x. Variable j moves by eps x[j] to
  * either side, or by eps where |x[j]| <= eps; about 1e-5 suits double, and 5e-3 float. Several threads call
- * f(m, n, x, fx) at once, each with its own point and values; note that it takes m first. jacobix hands user_data on.
+ * f(m, n, x, fx) at once, each with its own point and values; note that it takes m first, and that it must return: an
+ * exception, longjmp or pthread_exit may end the process. jacobix hands user_data on.
  *
  * Success is ORVO_TRS_SUCCESS, which is not 0.
  * A null pointer (user_data too), a size below 1 and eps <= 0 are bad arguments. After a failure nothing is written. */

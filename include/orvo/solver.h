@@ -92,7 +92,8 @@ typedef struct {
    * the vectors of a solve and its refinement, and the system's cache of the file, which gives way by itself. */
   int64_t memory_bytes;
   int print_progress;
-  /* Called by the factoring thread with each new number; not 0 stops it */
+  /* Called by the factoring thread with each new number; not 0 stops it. It must return: an exception, longjmp or
+   * pthread_exit ends the process, or leaves the solver BUSY for ever. */
   int (*progress)(void* context, int percent);
   void* context;
 } orvo_solver_options;

@@ -1,5 +1,6 @@
 /* Threaders: domains that keep their algorithms to themselves borrow a team of threads here. Each function takes a
- * callback and runs it on the threads of one team, whose size follows the thread settings (orvo/serv.h). */
+ * callback and runs it on the threads of one team, whose size follows the thread settings (orvo/serv.h). It must
+ * return: an exception, longjmp or pthread_exit may end the process. */
 #ifndef ORVO_THREADERS_H
 #define ORVO_THREADERS_H
 
