@@ -1,6 +1,5 @@
 #include "platform/processors.hpp"
 
-#include <dirent.h>
 #include <omp.h>
 #include <sched.h>
 #include <sys/resource.h>
@@ -13,9 +12,10 @@
 #include <cerrno>
 #include <cmath>
 #include <cstdio>
-#include <fstream>
+#include <memory>
 #include <new>
 #include <set>
+#include <sstream>
 #include <string>
 #include <vector>
 
@@ -43,11 +43,20 @@ processor_set parse_list(const std::string& text) {
   return set;
 }
 
-/// Without memory no file opens: that mustn't pass for one that isn't there.
-std::ifstream open(const std::string& file) {
-  std::ifstream stream(orvo_core_seam.system_files + file);
-  if (!stream && errno == ENOMEM) throw std::bad_alloc();
-  return stream;
+/// What a file of the system's holds, nothing when there is none. A file stream would read it by a function of the
+/// program's, if that has one called `read`.
+std::istringstream open(const std::string& file) {
+  const std::unique_ptr<FILE, decltype([](FILE* stream) { fclose(stream); })> stream(
+      fopen((orvo_core_seam.system_files + file).c_str(), "re"));
+  if (!stream) {
+    // Without memory no file opens: that mustn't pass for one that isn't there.
+    if (errno == ENOMEM) throw std::bad_alloc();
+    return std::istringstream();
+  }
+  std::string text;
+  std::array<char, 4096> part;
+  while (const size_t length = fread(part.data(), 1, part.size(), stream.get())) text.append(part.data(), length);
+  return std::istringstream(text);
 }
 
 /// The first line of a file of the system's, empty when there is none
@@ -89,11 +98,10 @@ processor_set allowed_processors() {
       if (mask[p / 64] >> (p % 64) & 1) set.insert(p);
   };
   add_processors_of(getpid());
-  if (DIR* const threads = opendir("/proc/self/task")) {
-    while (const dirent* const entry = readdir(threads))
-      if (const int thread = atoi(entry->d_name); thread > 0) add_processors_of(thread);
-    closedir(threads);
-  }
+  constexpr int64_t most_threads = 1 << 16;
+  std::vector<int32_t> threads(most_threads);
+  threads.resize(threads_of_process(threads.data(), most_threads));
+  for (const int32_t thread : threads) add_processors_of(thread);
   return set;
 }
 
@@ -157,7 +165,7 @@ int32_t GetActiveProcessorCount() { return static_cast<int32_t>(allowed_processo
 /// Each line of /proc/self/cgroup names a group:  0::/user/job  or, in the older layout,  4:cpu,cpuacct:/user/job
 int32_t GetProcessorQuota() {
   int32_t least = no_quota;
-  std::ifstream groups = open("/proc/self/cgroup");
+  std::istringstream groups = open("/proc/self/cgroup");
   for (std::string line; std::getline(groups, line);) {
     const size_t controllers = line.find(':') + 1, path = line.find(':', controllers) + 1;
     if (controllers == 0 || path == 0) continue;
@@ -237,7 +245,7 @@ busy_clock::busy_clock() {
 /// A line a processor, in ticks:  cpu0 user nice system idle iowait irq softirq ...
 double busy_clock::seconds() const {
   const double ticks_a_second = static_cast<double>(sysconf(_SC_CLK_TCK));
-  std::ifstream times = open("/proc/stat");
+  std::istringstream times = open("/proc/stat");
   std::string line;
   std::getline(times, line);  // all processors together
   double ticks = 0;

@@ -64,15 +64,18 @@ inline int32_t this_thread() { return gettid(); }
 /// Writes the numbers of this process's threads and returns how many there are; 0 when that is more than `most`, and
 /// when the system doesn't tell.
 inline int64_t threads_of_process(int32_t* numbers, int64_t most) {
-  DIR* const folder = opendir("/proc/self/task");
-  if (!folder) return 0;
+  dirent** entries;
+  const int found = scandir("/proc/self/task", &entries, nullptr, nullptr);
+  if (found < 0) return 0;
   int64_t count = 0;
-  while (const dirent* entry = readdir(folder)) {
-    if (entry->d_name[0] == '.') continue;
-    if (count < most) numbers[count] = atoi(entry->d_name);
-    ++count;
+  for (int e = 0; e < found; ++e) {
+    if (const int32_t number = atoi(entries[e]->d_name); number > 0) {
+      if (count < most) numbers[count] = number;
+      ++count;
+    }
+    free(entries[e]);
   }
-  closedir(folder);
+  free(entries);
   return count <= most ? count : 0;
 }
 

@@ -1,0 +1,82 @@
+// A program that has functions of its own under names that our libraries call, too
+#include <dirent.h>
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cmath>
+#include <string>
+
+#include "core/test_seam.h"
+#include "orvo/fft.h"
+#include "tests/support/solver/grid_matrix.hpp"
+
+static std::atomic<int> close_calls, open_calls, read_calls, readdir_calls, sincos_calls;
+
+#pragma GCC visibility push(default)
+extern "C" {
+
+// ISO C leaves these names to programs.
+int close(int) {
+  ++close_calls;
+  return -1;
+}
+
+int open(const char*, int, ...) {
+  ++open_calls;
+  return -1;
+}
+
+ssize_t read(int, void*, size_t) {
+  ++read_calls;
+  return -1;
+}
+
+dirent* readdir(DIR*) {
+  ++readdir_calls;
+  return nullptr;
+}
+
+void sincos(double, double*, double*) noexcept { ++sincos_calls; }
+
+}  // extern "C"
+#pragma GCC visibility pop
+
+namespace orvo {
+namespace {
+
+const test::grid_matrix<double> grid(ORVO_SOLVER_POSITIVE_DEFINITE, {6, 6, 6});
+const orvo_solver_matrix matrix = grid.description();
+
+TEST(own_parts, functions_are_not_taken_for_those_of_the_system) {
+  orvo_core_seam.follow_load = true;  // look at other threads and programs
+#pragma omp parallel
+  close_calls = 0;  // LLVM's OpenMP runtime calls it when it starts
+  for (const int64_t length : {100, 1 << 16}) {
+    orvo_fft_problem problem = {};
+    problem.rank = 1;
+    problem.length[0] = length;
+    problem.count = 1;
+    orvo_fft* fft;
+    EXPECT_EQ(orvo_fft_prepare(&problem, &fft), ORVO_FFT_OK);
+    orvo_fft_free(fft);
+  }
+
+  const std::string directory = testing::TempDir();
+  orvo_solver_options options = {};
+  options.directory = directory.c_str();
+  orvo_solver* solver;
+  EXPECT_EQ(orvo_solver_analyse(&matrix, &options, &solver), ORVO_SOLVER_OK);
+  EXPECT_EQ(orvo_solver_factor(solver, grid.values.data()), ORVO_SOLVER_OK);
+  orvo_solver_release(solver);
+
+  EXPECT_EQ(close_calls, 0);
+  EXPECT_EQ(open_calls, 0);
+  EXPECT_EQ(read_calls, 0);
+  EXPECT_EQ(readdir_calls, 0);
+  EXPECT_EQ(sincos_calls, 0);
+}
+
+}  // namespace
+}  // namespace orvo
