@@ -105,6 +105,31 @@ processor_set allowed_processors() {
   return set;
 }
 
+/// A program built by clang brings LLVM's OpenMP runtime, which then runs our teams, too. GCC's is loaded with this
+/// library all the same, and where threads are to be bound (OMP_PROC_BIND, OMP_PLACES) it has just bound this one to
+/// its first place. LLVM's would later take that for all that the process may use, so the thread gets all places back.
+bool give_back_places() {
+  void* const gcc = dlopen("libgomp.so.1", RTLD_NOW | RTLD_NOLOAD);
+  const auto of_gcc = [gcc]<class F>(F* ours, const char* name) {
+    return gcc ? reinterpret_cast<F*>(GetProcAddress(gcc, name)) : ours;
+  };
+  const auto num_places = of_gcc(omp_get_num_places, "omp_get_num_places");
+  if (num_places == omp_get_num_places) return false;
+  const auto place_num_procs = of_gcc(omp_get_place_num_procs, "omp_get_place_num_procs");
+  const auto place_proc_ids = of_gcc(omp_get_place_proc_ids, "omp_get_place_proc_ids");
+  affinity first = {}, all = {}, now;
+  for (int place = 0; place < num_places(); ++place) {
+    std::vector<int> members(place_num_procs(place));
+    place_proc_ids(place, members.data());
+    for (const int p : members) all[p / 64] |= uint64_t{1} << p % 64;
+    if (place == 0) std::ranges::copy(all, first);
+  }
+  // A thread that the program itself has bound stays where it is.
+  if (!get_affinity(0, now) || !std::ranges::equal(now, first)) return false;
+  return sched_setaffinity(0, sizeof all, reinterpret_cast<cpu_set_t*>(all)) == 0;
+}
+[[maybe_unused]] const bool places_are_given_back = give_back_places();
+
 /// Each core is named by the list of its threads; nothing when the system has no such list.
 std::set<std::string> cores_of(const processor_set& allowed) {
   std::set<std::string> cores;

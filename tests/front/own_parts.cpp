@@ -1,11 +1,14 @@
-// A program that has functions of its own under names that our libraries call, too
+// A program that has functions and runtimes of its own under names that our libraries call, too
 #include <dirent.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <cmath>
+#include <cstdlib>
+#include <filesystem>
 #include <string>
 
 #include "core/test_seam.h"
@@ -39,6 +42,9 @@ dirent* readdir(DIR*) {
 }
 
 void sincos(double, double*, double*) noexcept { ++sincos_calls; }
+
+// An OpenMP runtime that isn't GCC's, without places
+int omp_get_num_places() { return 0; }
 
 }  // extern "C"
 #pragma GCC visibility pop
@@ -76,6 +82,22 @@ TEST(own_parts, functions_are_not_taken_for_those_of_the_system) {
   EXPECT_EQ(read_calls, 0);
   EXPECT_EQ(readdir_calls, 0);
   EXPECT_EQ(sincos_calls, 0);
+}
+
+// It first looks when the program opens a parallel region. By then GCC's has come with our libraries, and bound the
+// first thread to a single place.
+TEST(own_parts, openmp_runtime_finds_all_processors) {
+  cpu_set_t allowed;
+  ASSERT_EQ(sched_getaffinity(0, sizeof allowed, &allowed), 0);
+  const int processors = CPU_COUNT(&allowed);
+  if (const char* expected = getenv("ORVO_TEST_PROCESSORS")) {
+    EXPECT_EQ(processors, atoi(expected));
+    return;
+  }
+  const std::string program = std::filesystem::read_symlink("/proc/self/exe");
+  const std::string command = "OMP_PROC_BIND=true ORVO_TEST_PROCESSORS=" + std::to_string(processors) + " " + program +
+                              " --gtest_filter=*processors*";
+  EXPECT_EQ(system(command.c_str()), 0);
 }
 
 }  // namespace
