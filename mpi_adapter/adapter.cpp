@@ -1,4 +1,5 @@
 // liborvo_mpi.so: all that touches MPI. The core opens it when it first meets a real communicator.
+#include <dlfcn.h>
 #include <mpi.h>
 
 #include "core/cluster/mpi_table.hpp"
@@ -42,8 +43,11 @@ int comm_split(int64_t comm, int32_t colour, int32_t key, int64_t* part) {
 constexpr orvo_serv_mpi_wrappers make_table() {
   orvo_serv_mpi_wrappers table{};
   table.running = []() -> int {
+    // The functions of a program with another MPI come before those that this library was built for, but its handles
+    // mean nothing here. So ask the latter whether they were started.
+    const auto initialized = reinterpret_cast<decltype(&MPI_Initialized)>(dlsym(RTLD_NEXT, "MPI_Initialized"));
     int started, ended;
-    MPI_Initialized(&started);
+    initialized(&started);
     MPI_Finalized(&ended);
     return started && !ended;
   };

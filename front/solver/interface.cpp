@@ -87,7 +87,7 @@ const char* orvo_solver_status_text(orvo_solver_status status) {
     case ORVO_SOLVER_DISK_ERROR: return "the factor's file could not be made, written or read";
     case ORVO_SOLVER_BUDGET_TOO_SMALL: return "the memory budget is too small";
     case ORVO_SOLVER_BUSY: return "the solver is at work for another thread";
-    case ORVO_SOLVER_NO_MPI: return "MPI isn't running, or liborvo_mpi.so isn't installed";
+    case ORVO_SOLVER_NO_MPI: return "MPI isn't running, or liborvo_mpi.so is missing or built for another MPI";
     case ORVO_SOLVER_NOT_INSTALLED: return "liborvo_metis.so or libomet.so isn't installed";
   }
   return "unknown status";

@@ -41,8 +41,8 @@ typedef struct {
   int64_t own_factor_entries;   /* stored on this rank; their sum is whole.factor_entries */
 } orvo_cluster_statistics;
 
-/* communicator: MPI_Comm_c2f(comm), with MPI_THREAD_FUNNELED or more. Before MPI_Init, after MPI_Finalize and
- * without liborvo_mpi.so the status is ORVO_SOLVER_NO_MPI.
+/* communicator: MPI_Comm_c2f(comm), with MPI_THREAD_FUNNELED or more. The status is ORVO_SOLVER_NO_MPI before
+ * MPI_Init, after MPI_Finalize, without liborvo_mpi.so, and in a program with another MPI than that was built for.
  * rows null on every rank: A, b and x are on rank 0, and what the others pass for them is not read.
  * rows given on every rank: a->row_start has rows->count + 1 entries and begins at the index base, a->columns and a->n
  * are those of the whole matrix, and the ranks agree in all of *a but its three arrays.

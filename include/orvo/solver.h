@@ -32,7 +32,7 @@ typedef enum {
   ORVO_SOLVER_DISK_ERROR,       /* from factoring on, also for a bad directory; see system_error */
   ORVO_SOLVER_BUDGET_TOO_SMALL, /* from factoring on; see least_memory_bytes in the statistics */
   ORVO_SOLVER_BUSY,             /* with a call from another thread, or from the progress function */
-  ORVO_SOLVER_NO_MPI,           /* from orvo/cluster.h: MPI isn't running, or liborvo_mpi.so isn't installed */
+  ORVO_SOLVER_NO_MPI,           /* from orvo/cluster.h: see orvo_cluster_analyse */
   ORVO_SOLVER_NOT_INSTALLED     /* liborvo_metis.so or libomet.so isn't, and only small systems do without */
 } orvo_solver_status;
 

@@ -12,6 +12,7 @@
 #include <string>
 
 #include "core/test_seam.h"
+#include "orvo/cluster.h"
 #include "orvo/fft.h"
 #include "tests/support/solver/grid_matrix.hpp"
 
@@ -45,6 +46,17 @@ void sincos(double, double*, double*) noexcept { ++sincos_calls; }
 
 // An OpenMP runtime that isn't GCC's, without places
 int omp_get_num_places() { return 0; }
+
+// An MPI that our adapter wasn't built for, and that is running
+int MPI_Initialized(int* started) {
+  *started = 1;
+  return 0;
+}
+
+int MPI_Finalized(int* ended) {
+  *ended = 0;
+  return 0;
+}
 
 }  // extern "C"
 #pragma GCC visibility pop
@@ -98,6 +110,11 @@ TEST(own_parts, openmp_runtime_finds_all_processors) {
   const std::string command = "OMP_PROC_BIND=true ORVO_TEST_PROCESSORS=" + std::to_string(processors) + " " + program +
                               " --gtest_filter=*processors*";
   EXPECT_EQ(system(command.c_str()), 0);
+}
+
+TEST(own_parts, mpi_is_not_taken_for_the_one_that_the_adapter_knows) {
+  orvo_cluster* solver;
+  EXPECT_EQ(orvo_cluster_analyse(0, &matrix, nullptr, nullptr, &solver), ORVO_SOLVER_NO_MPI);
 }
 
 }  // namespace
