@@ -22,7 +22,7 @@ using namespace orvo::test;
 
 /// On tmpfs, before Linux 6.11, each signal undoes the whole call. Here one always comes, unless they are blocked.
 static bool signals_come = false;
-extern "C" [[gnu::visibility("default")]] int fallocate(int file, int mode, off_t offset, off_t bytes) {
+extern "C" [[gnu::visibility("default")]] int fallocate64(int file, int mode, off64_t offset, off64_t bytes) {
   sigset_t blocked;
   pthread_sigmask(SIG_BLOCK, nullptr, &blocked);
   if (!signals_come || sigismember(&blocked, SIGPROF))
