@@ -157,6 +157,7 @@ void orvo_blas_gemm(char transa, char transb, int64_t m, int64_t n, int64_t k, T
 }
 
 #define EXPORT(p, T)                                                                                                   \
+  template void gemm_omp_driver_v2(const level3_call<T>&);                                                             \
   template void orvo_blas_gemm(char, char, int64_t, int64_t, int64_t, T, const T*, int64_t, const T*, int64_t, T, T*,  \
                                int64_t);                                                                               \
   template void orvo_blas_gemm_host(char, char, int64_t, int64_t, int64_t, T, const T*, int64_t, const T*, int64_t, T, \
