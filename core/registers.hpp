@@ -7,6 +7,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "core/shuffle.hpp"
 #include "core/types.hpp"
 #include "core/wide_access.hpp"
 
@@ -51,11 +52,11 @@ lanes<R> absolute(lanes<R> x) {
 template <class R>
 lanes<R> exchange_parts(lanes<R> x) {
   if constexpr (lane_count<R> == 2)
-    return __builtin_shufflevector(x, x, 1, 0);
+    return shuffle<1, 0>(x, x);
   else if constexpr (lane_count<R> == 4)
-    return __builtin_shufflevector(x, x, 1, 0, 3, 2);
+    return shuffle<1, 0, 3, 2>(x, x);
   else
-    return __builtin_shufflevector(x, x, 1, 0, 3, 2, 5, 4, 7, 6);
+    return shuffle<1, 0, 3, 2, 5, 4, 7, 6>(x, x);
 }
 
 template <class T>
@@ -82,14 +83,14 @@ struct pack {
     else if constexpr (lane_count<real> == 2)
       return {x};
     else
-      return {__builtin_shufflevector(x, piece{}, 0, 1, 2, 3)};
+      return {shuffle<0, 1, 2, 3>(x, piece{})};
   }
   void store_one(T* to) const {
     piece x;
     if constexpr (sizeof x < 16)
       x = ((lanes<piece>)v)[0];
     else
-      x = __builtin_shufflevector(v, v, 0, 1);
+      x = shuffle<0, 1>(v, v);
     memcpy(static_cast<void*>(to), &x, sizeof x);
   }
   /// number(0), number(1), ...
@@ -162,15 +163,13 @@ struct pack {
   template <int64_t by>
   static lanes<real> moved(lanes<real> x) {
     constexpr size_t count = lane_count<real>, shift = by * sizeof(T) / sizeof(real);
-    return [&]<size_t... k>(std::index_sequence<k...>) {
-      return __builtin_shufflevector(x, x, ((k + shift) % count)...);
-    }
+    return [&]<size_t... k>(std::index_sequence<k...>) { return shuffle<((k + shift) % count)...>(x, x); }
     (std::make_index_sequence<count>{});
   }
   /// (re, im) becomes (re, re) or (im, im)
   template <size_t part>
   static lanes<real> both_parts(lanes<real> x) {
-    return [&]<size_t... k>(std::index_sequence<k...>) { return __builtin_shufflevector(x, x, (k / 2 * 2 + part)...); }
+    return [&]<size_t... k>(std::index_sequence<k...>) { return shuffle<(k / 2 * 2 + part)...>(x, x); }
     (std::make_index_sequence<lane_count<real>>{});
   }
   static lanes<real> everywhere(real a) { return a - lanes<real>{}; }

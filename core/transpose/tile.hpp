@@ -20,8 +20,8 @@ namespace tile_detail {
 template <int D, class Lanes, size_t... C>
 inline void exchange(Lanes& x, Lanes& y, std::index_sequence<C...>) {
   constexpr int n = sizeof...(C);
-  const Lanes left = __builtin_shufflevector(x, y, (C & D ? n + C - D : C)...);
-  y = __builtin_shufflevector(x, y, (C & D ? n + C : C + D)...);
+  const Lanes left = shuffle<(C & D ? n + C - D : C)...>(x, y);
+  y = shuffle<(C & D ? n + C : C + D)...>(x, y);
   x = left;
 }
 

@@ -3,6 +3,7 @@
 
 #include "core/fft/kernel/kernel.hpp"
 #include "core/fft/kernel/radix.hpp"
+#include "core/shuffle.hpp"
 #include "core/wide_access.hpp"
 
 namespace orvo::fft::kernels {
@@ -33,7 +34,7 @@ struct passes {
     const vec x = load(from), y = load(from + lanes);
     if constexpr (Form == form::parts) return {x, y};
     return [&]<int... k>(numbers<k...>) {
-      const vec even = __builtin_shufflevector(x, y, 2 * k...), odd = __builtin_shufflevector(x, y, (2 * k + 1)...);
+      const vec even = shuffle<2 * k...>(x, y), odd = shuffle<(2 * k + 1)...>(x, y);
       return Exchanged ? point{odd, even} : point{even, odd};
     }
     (count_to<lanes>());
@@ -46,8 +47,8 @@ struct passes {
     } else {
       const vec x = Exchanged ? p.im : p.re, y = Exchanged ? p.re : p.im;
       [&]<int... k>(numbers<k...>) {
-        store(to, __builtin_shufflevector(x, y, (k % 2 * lanes + k / 2)...));
-        store(to + lanes, __builtin_shufflevector(x, y, (k % 2 * lanes + (k + lanes) / 2)...));
+        store(to, shuffle<(k % 2 * lanes + k / 2)...>(x, y));
+        store(to + lanes, shuffle<(k % 2 * lanes + (k + lanes) / 2)...>(x, y));
       }
       (count_to<lanes>());
     }
@@ -86,8 +87,8 @@ struct passes {
         if constexpr (!(i & d)) {
           const vec x = v[i], y = v[i + d];
           [&]<int... c>(numbers<c...>) {
-            v[i] = __builtin_shufflevector(x, y, (c & d ? lanes + c - d : c)...);
-            v[i + d] = __builtin_shufflevector(x, y, (c & d ? lanes + c : c + d)...);
+            v[i] = shuffle<(c & d ? lanes + c - d : c)...>(x, y);
+            v[i + d] = shuffle<(c & d ? lanes + c : c + d)...>(x, y);
           }
           (count_to<lanes>());
         }
@@ -120,8 +121,7 @@ struct passes {
 
   static point mirrored(point p) {
     return [&]<int... k>(numbers<k...>) {
-      return point{__builtin_shufflevector(p.re, p.re, (lanes - 1 - k)...),
-                   -__builtin_shufflevector(p.im, p.im, (lanes - 1 - k)...)};
+      return point{shuffle<(lanes - 1 - k)...>(p.re, p.re), -shuffle<(lanes - 1 - k)...>(p.im, p.im)};
     }
     (count_to<lanes>());
   }

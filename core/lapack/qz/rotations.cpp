@@ -29,14 +29,13 @@ struct spaced {
     if constexpr (pack<T>::size == 1)
       return {at(0)};
     else if constexpr (pack<T>::size == 2)
-      return {__builtin_shufflevector(at(0), at(1), 0, 1, 2, 3)};
+      return {shuffle<0, 1, 2, 3>(at(0), at(1))};
     else
-      return {__builtin_shufflevector(__builtin_shufflevector(at(0), at(1), 0, 1, 2, 3),
-                                      __builtin_shufflevector(at(2), at(3), 0, 1, 2, 3), 0, 1, 2, 3, 4, 5, 6, 7)};
+      return {shuffle<0, 1, 2, 3, 4, 5, 6, 7>(shuffle<0, 1, 2, 3>(at(0), at(1)), shuffle<0, 1, 2, 3>(at(2), at(3)))};
   }
   void store(pack<T> values, T* x) const {
     [&]<size_t... k>(std::index_sequence<k...>) {
-      ((*reinterpret_cast<element*>(x + k * inc) = __builtin_shufflevector(values.v, values.v, 2 * k, 2 * k + 1)), ...);
+      ((*reinterpret_cast<element*>(x + k * inc) = shuffle<2 * k, 2 * k + 1>(values.v, values.v)), ...);
     }
     (std::make_index_sequence<pack<T>::size>{});
   }

@@ -8,6 +8,7 @@
 
 #include "core/blas/gemm/kernel/kernel.hpp"
 #include "core/count_to.hpp"
+#include "core/shuffle.hpp"
 #include "core/wide_access.hpp"
 
 namespace orvo::gemm_kernels {
@@ -116,15 +117,15 @@ struct tile {
   /// Elements 0, 1, ... of x and then of y, with the real and imaginary parts in turns; and back
   static void interleave(vec re, vec im, vec& x, vec& y) {
     [&]<int... k>(numbers<k...>) {
-      x = __builtin_shufflevector(re, im, (k % 2 * lanes + k / 2)...);
-      y = __builtin_shufflevector(re, im, (k % 2 * lanes + (k + lanes) / 2)...);
+      x = shuffle<(k % 2 * lanes + k / 2)...>(re, im);
+      y = shuffle<(k % 2 * lanes + (k + lanes) / 2)...>(re, im);
     }
     (count_to<lanes>{});
   }
   static void separate(vec x, vec y, vec& re, vec& im) {
     [&]<int... k>(numbers<k...>) {
-      re = __builtin_shufflevector(x, y, (2 * k)...);
-      im = __builtin_shufflevector(x, y, (2 * k + 1)...);
+      re = shuffle<(2 * k)...>(x, y);
+      im = shuffle<(2 * k + 1)...>(x, y);
     }
     (count_to<lanes>{});
   }
@@ -140,8 +141,8 @@ struct tile {
           if ((i & size) == 0) {
             const vec upper = x[i], lower = x[i + size];
             constexpr int distance = size * parts;
-            x[i] = __builtin_shufflevector(upper, lower, (k / distance % 2 ? k - distance + lanes : k)...);
-            x[i + size] = __builtin_shufflevector(upper, lower, (k / distance % 2 ? k + lanes : k + distance)...);
+            x[i] = shuffle<(k / distance % 2 ? k - distance + lanes : k)...>(upper, lower);
+            x[i + size] = shuffle<(k / distance % 2 ? k + lanes : k + distance)...>(upper, lower);
           }
       }
       (count_to<lanes>{});
