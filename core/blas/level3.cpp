@@ -6,6 +6,7 @@
 #include "core/blas/gemm/gemm_blocked.hpp"
 #include "core/blas/openblas.hpp"
 #include "core/blas/refused.hpp"
+#include "core/serv/made_once.hpp"
 
 using orvo::blas_routines;
 using orvo::is_complex;
@@ -44,12 +45,22 @@ void orvo_blas_xgemm(char transa, char transb, int64_t m, int64_t n, int64_t k, 
   blas_routines<T>::gemm(&transa, &transb, &m, &n, &k, &alpha, a, &lda, b, &ldb, &beta, c, &ldc);
 }
 
+/// OpenBLAS 0.3.29 computes gemm3m as gemm. Three products lose the small part of 1 + 1e-20 i, four don't.
+template <class T>
+static bool openblas_takes_three_products() {
+  constexpr int64_t one = 1;
+  const T a(1, 1e-20), b(1), alpha(1), beta(0);
+  T c(0);
+  blas_routines<T>::gemm3m("N", "N", &one, &one, &one, &alpha, &a, &one, &b, &one, &beta, &c, &one);
+  return c.imag() != a.imag();
+}
+
 template <class T>
 bool orvo_blas_three_products_pay(int64_t m, int64_t n, int64_t k) {
   // In smaller matrices it takes longer to pack and add the parts than to compute the fourth product.
   if (std::min({m, n, 4 * k}) < 64) return false;
   const orvo::gemm_kernel<T>* const kernel = orvo::choose_gemm_kernel<T>();
-  return !kernel || kernel->register_bytes < 64;
+  return (!kernel || kernel->register_bytes < 64) && orvo::made_once<openblas_takes_three_products<T>>();
 }
 
 template <class T>

@@ -10,7 +10,8 @@ template <class T>
 ORVO_CORE_API void orvo_blas_xgemm(char transa, char transb, int64_t m, int64_t n, int64_t k, T alpha, const T* a,
                                    int64_t lda, const T* b, int64_t ldb, T beta, T* c, int64_t ldc);
 /// Whether a complex product takes less time as three real products than as four. It never does with kernels for
-/// AVX-512, since ours for the plain product is much faster than what OpenBLAS has for the three.
+/// AVX-512, since ours for the plain product is much faster than what OpenBLAS has for the three, nor where OpenBLAS
+/// has nothing for them.
 template <class T>
 ORVO_CORE_API bool orvo_blas_three_products_pay(int64_t m, int64_t n, int64_t k);
 /// The same product with three in place of four, where that pays; complex types only

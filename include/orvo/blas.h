@@ -218,8 +218,8 @@ ORVO_DECLARE(z, orvo_complex16, double, herk, her2k)
 /* ---- Variants of the matrix products ---- */
 
 /* gemm3m: the complex gemm by three real products in place of four, which is faster but rounds small parts of the
- * result with the error of the large ones; with AVX-512 gemm itself is faster and takes its place. dzgemm, scgemm: gemm
- * with a real A */
+ * result with the error of the large ones. gemm takes its place with AVX-512, where it is faster itself, and with an
+ * OpenBLAS that has no such product any more, as 0.3.29. dzgemm, scgemm: gemm with a real A */
 #define ORVO_DECLARE(name, A, T)                                                                               \
   ORVO_API void orvo_blas_##name(const char* transa, const char* transb, const int64_t* m, const int64_t* n,   \
                                  const int64_t* k, const T* alpha, const A* a, const int64_t* lda, const T* b, \
