@@ -42,7 +42,8 @@ struct layered_product {
   /// over some rows of a slower one's layer (services/shared_lines.hpp). False, and nothing done, for small products
   /// and those that the core's packed kernel leaves to others.
   bool multiply_together(orvo::gemm_part part) const {
-    const auto& [params, a, b, c, info, kernels, shares] = call;
+    const auto &a = call.a, &b = call.b, &c = call.c;
+    const auto& params = call.params;
     const auto depth_of = [&](int64_t layer) { return orvo::split_remainder_first(a.cols, layers, layer); };
     const int64_t deepest = depth_of(0).size();
     // In multiply-adds of real numbers on each thread: below, all are done before anyone could help.
@@ -60,7 +61,7 @@ struct layered_product {
     const orvo::line_plan plan{depth_steps * column_blocks, product->kernel.rows, sizes.rows};
     orvo::packed_blocks<T> packed(*product);
     const auto all_rows = [&](int64_t) { return orvo::range{0, c.rows}; };
-    orvo::work_off(shares.first(layers), info.thread_id, plan, all_rows, [&](const orvo::line_task& task) {
+    orvo::work_off(call.shares.first(layers), call.info.thread_id, plan, all_rows, [&](const orvo::line_task& task) {
       const orvo::range i = task.lines, j = orvo::nth_block(c.cols, sizes.columns, task.step / depth_steps);
       const orvo::range layer = depth_of(task.origin);
       const orvo::range l = orvo::nth_block(layer.size(), sizes.depth, task.step % depth_steps);

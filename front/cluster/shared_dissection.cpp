@@ -61,7 +61,7 @@ solver::dissected<I> dissect_on_all_ranks(const job& agreed, int64_t leaves, con
     sizes[1] = graph.edge_count;
   });
   comm.bcast(sizes, 2);
-  const auto [n, entries] = sizes;
+  const I n = sizes[0], entries = sizes[1];
 
   array<I> starts, neighbours, own_starts, first_rows, places, node_weights;
   together(comm, [&] {
