@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <limits.h>
 #include <pthread.h>
 
 #include <string>
