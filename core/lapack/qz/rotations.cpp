@@ -22,20 +22,29 @@ struct adjacent {
 template <class T>
 struct spaced {
   int64_t inc;
-  typedef real_of<T> element __attribute__((vector_size(sizeof(T)), aligned(alignof(T)), may_alias));
+  typedef double two_doubles __attribute__((vector_size(16)));
+  // In single precision both parts of a number move as one double.
+  typedef std::conditional_t<sizeof(T) == 8, double, two_doubles> element
+      __attribute__((aligned(alignof(T)), may_alias));
 
   pack<T> load(const T* x) const {
-    const auto at = [&](int64_t k) -> element { return *reinterpret_cast<const element*>(x + k * inc); };
+    const auto at = [&](int64_t k) { return *reinterpret_cast<const element*>(x + k * inc); };
     if constexpr (pack<T>::size == 1)
       return {at(0)};
-    else if constexpr (pack<T>::size == 2)
+    else if constexpr (sizeof(T) == 16)
       return {shuffle<0, 1, 2, 3>(at(0), at(1))};
+    else if constexpr (pack<T>::size == 2)
+      return {(lanes<float>)lanes<double>{at(0), at(1)}};
     else
-      return {shuffle<0, 1, 2, 3, 4, 5, 6, 7>(shuffle<0, 1, 2, 3>(at(0), at(1)), shuffle<0, 1, 2, 3>(at(2), at(3)))};
+      return {(lanes<float>)lanes<double>{at(0), at(1), at(2), at(3)}};
   }
   void store(pack<T> values, T* x) const {
+    const auto put = [&](int64_t k, auto number) { *reinterpret_cast<element*>(x + k * inc) = number; };
     [&]<size_t... k>(std::index_sequence<k...>) {
-      ((*reinterpret_cast<element*>(x + k * inc) = shuffle<2 * k, 2 * k + 1>(values.v, values.v)), ...);
+      if constexpr (sizeof(T) == 8)
+        (put(k, ((lanes<double>)values.v)[k]), ...);
+      else
+        (put(k, shuffle<2 * k, 2 * k + 1>(values.v, values.v)), ...);
     }
     (std::make_index_sequence<pack<T>::size>{});
   }
