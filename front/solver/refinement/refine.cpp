@@ -43,9 +43,9 @@ real_of<T> modulus(real_of<T> factor, T z) {
     return std::abs(factor * z);
 }
 
-/// The products of a tiny x vanish, and with them its errors; those of a huge one overflow. While such a column is
-/// judged and refined, b and x are multiplied by a power of two that brings one of them to about this size. Larger
-/// numbers would leave no room for corrections and sums.
+/// The products of a tiny x vanish, and with them its errors. While such a column is judged and refined, b and x are
+/// multiplied by a power of two that brings one of them to about this size. Larger numbers would leave no room for
+/// corrections and sums.
 template <class R>
 constexpr R large_x = 0x1p64;
 template <class R>
@@ -58,25 +58,70 @@ class refinement {
   refinement(const linear_system<T>& system, const refinement_rules& rules, int64_t columns)
       : system_(system), rules_(rules), n_(system.n), r_(n_ * columns) {}
 
-  verdict run(int64_t count, const T* b, T* x) {
-    array<int64_t> all(count), active;
+  /// Brings b and x to a size at which no products vanish or overflow, and refines.
+  verdict run(int64_t count, const T* given_b, T* x, bool may_repeat = true) {
+    array<int64_t> all(count);
     std::iota(all.begin(), all.end(), 0);
-    array<residual_size> best = measure(all, b, x);
 
-    array<R> factors;  // empty if all columns are judged as they came
+    array<R> factors(count, R(1));  // powers of two
     array<T> scaled_b;
-    const auto is_unknown = [](residual_size size) { return std::isinf(size.backward_error); };
-    if (std::ranges::any_of(best, is_unknown)) {
-      scaled_b.assign(b, b + count * n_);
-      for (int64_t j = 0; j < count; ++j) {
-        factors.push_back(is_unknown(best[j]) ? better_factor(b + j * n_, x + j * n_) : 1);
-        scale(factors[j], scaled_b.data() + j * n_);
-        scale(factors[j], x + j * n_);
-      }
+    const T* b = given_b;
+    const auto multiply_column = [&](int64_t j, R factor) {
+      if (factor == 1) return;
+      if (scaled_b.empty()) scaled_b.assign(b, b + count * n_);
       b = scaled_b.data();
+      scale(factor, scaled_b.data() + j * n_);
+      scale(factor, x + j * n_);
+      factors[j] *= factor;
+    };
+    for (const int64_t j : all) multiply_column(j, enlarging_factor(b + j * n_, x + j * n_));
+    array<residual_size> best = measure(all, b, x);
+    // Where products overflow, b and x shrink. Much smaller ones than the caller's would lose digits of their own.
+    const auto must_shrink = [&](int64_t j) { return std::isinf(best[j].backward_error) && factors[j] >= 1; };
+    while (std::ranges::any_of(all, must_shrink)) {
+      for (const int64_t j : all) multiply_column(j, must_shrink(j) ? limits::epsilon() : 1);
       best = measure(all, b, x);
     }
 
+    verdict result = refine_columns(count, b, x, best);
+    for (const int64_t j : all) {
+      if (factors[j] == 1) continue;
+      scale(1 / factors[j], x + j * n_);
+      const bool too_large = factors[j] < 1 && std::isinf(largest_modulus(n_, x + j * n_, system_.threads));
+      if (too_large) result.include({false, 0, limits::infinity()});
+    }
+    // The products of an x that has become tiny may have vanished after all.
+    const auto has_become_tiny = [&](int64_t j) {
+      return factors[j] == 1 && enlarging_factor(given_b + j * n_, x + j * n_) != 1;
+    };
+    if (may_repeat && result.accurate && std::ranges::any_of(all, has_become_tiny))
+      result.include(run(count, given_b, x, false));
+    return result;
+  }
+
+ private:
+  using R = real_of<T>;
+  using limits = std::numeric_limits<R>;
+  static constexpr double eps = limits::epsilon();
+
+  /// 1 if an entry of x is large enough for all products
+  R enlarging_factor(const T* b, const T* x) const {
+    constexpr R sufficient = limits::min() / limits::epsilon();
+    const R least_entry = std::min(system_.least_entry, R(1));
+    if (std::any_of(x, x + n_, [=](T value) { return magnitude(value) * least_entry >= sufficient; })) return 1;
+    const R of_x = large_x<R> / largest_modulus(n_, x, system_.threads);
+    const R of_b = large_b<R> / largest_modulus(n_, b, system_.threads);
+    return std::ldexp(R(1), std::ilogb(std::clamp(std::min(of_x, of_b), R(1), limits::max() / 4)));
+  }
+
+  void scale(R factor, T* column) const {
+    over_rows(n_, system_.threads, [&](range rows) {
+      for (int64_t i = rows.first; i < rows.last; ++i) column[i] *= factor;
+    });
+  }
+
+  verdict refine_columns(int64_t count, const T* b, T* x, array<residual_size>& best) {
+    array<int64_t> active;
     for (int64_t j = 0; j < count; ++j)
       if (unfinished(best[j])) keep(active, j, j);
 
@@ -96,31 +141,7 @@ class refinement {
       const double error = best[j].backward_error;
       result.include({error <= rules_.acceptable && !drifts(best[j], b_j, x_j, stalled), iterations, error});
     }
-    for (int64_t j = 0; j < std::ssize(factors); ++j) {
-      scale(1 / factors[j], x + j * n_);
-      const double largest = largest_modulus(n_, x + j * n_, system_.threads);
-      if (std::isinf(largest)) result.include({false, 0, largest});
-    }
     return result;
-  }
-
- private:
-  using R = real_of<T>;
-  static constexpr double eps = std::numeric_limits<R>::epsilon();
-
-  R better_factor(const T* b, const T* x) const {
-    using limits = std::numeric_limits<R>;
-    const R of_x = large_x<R> / largest_modulus(n_, x, system_.threads);
-    const R of_b = large_b<R> / largest_modulus(n_, b, system_.threads);
-    // Much smaller numbers would lose digits of their own.
-    const R factor = std::clamp(std::min(of_x, of_b), limits::epsilon(), limits::max() / 4);
-    return std::ldexp(R(1), std::ilogb(factor) + 1);
-  }
-
-  void scale(R factor, T* column) const {
-    over_rows(n_, system_.threads, [&](range rows) {
-      for (int64_t i = rows.first; i < rows.last; ++i) column[i] *= factor;
-    });
   }
 
   bool unfinished(residual_size size) const { return size.exceeds(rules_.target); }
@@ -228,17 +249,13 @@ void measure_residuals(const linear_system<T>& system, int64_t nrhs, const T* co
   R *const moduli = work.data(), *const products = moduli + n * nrhs;
   for (int64_t k = 0; k < nrhs; ++k) {
     const R largest_x = largest_modulus(n, x + k * n, system.threads);
-    const R largest_b = largest_modulus(n, b[k], system.threads);
     // Entries of x that are only rounding noise can't be asked to satisfy their rows to the last digit.
     const R noise = 100 * limits::epsilon() * unit * largest_x;
     over_rows(n, system.threads, [&](range rows) {
       for (int64_t i = k * n + rows.first; i < k * n + rows.last; ++i) moduli[i] = modulus(unit, x[i]) + noise;
     });
-    const bool can_grow = largest_x > 0 && largest_x < large_x<R> && largest_b < large_b<R>;
-    // Smaller sums have lost products that larger b and x would keep; if x itself is tiny, all have.
-    R least_sum = 0;
-    if (can_grow) least_sum = unit * largest_x < limits::min() ? limits::max() : unit * limits::min();
-    sizes[k] = {least_sum, largest_b};  // until r is known: ranks that wait for each other can't allocate here
+    // An infinite entry may have no row to show in.
+    sizes[k].backward_error = std::isfinite(largest_x) ? 0 : limits::infinity();
   }
   system.multiply(nrhs, x, r);
   system.multiply_moduli(nrhs, moduli, products);
@@ -247,18 +264,16 @@ void measure_residuals(const linear_system<T>& system, int64_t nrhs, const T* co
     const T* const given = b[k];
     T* const residual = r + k * n;
     const R* const bound = products + k * n;
-    const R least_sum = static_cast<R>(sizes[k].backward_error);
-    const double largest_b = sizes[k].relative;
     const R error = largest_over_rows<R>(n, system.threads, [=](int64_t i) {
       residual[i] = given[i] - residual[i];
       const R size = modulus(R(1), residual[i]);
       const R sum = bound[i] + modulus(unit, given[i]);
-      if (sum < least_sum) return limits::infinity();
-      return size == 0 ? R(0) : size / std::min(sum, limits::max()) * unit;
+      return size / std::clamp(sum, limits::denorm_min(), limits::max()) * unit;
     });
     const double size = largest_modulus(n, residual, system.threads);
     if (std::isfinite(size))
-      sizes[k] = {error, size == 0 ? 0 : size / largest_b};
+      sizes[k] = {std::max<double>(error, sizes[k].backward_error),
+                  size == 0 ? 0 : size / largest_modulus(n, given, system.threads)};
     else
       sizes[k] = {size, size};
   }

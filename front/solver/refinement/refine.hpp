@@ -13,8 +13,7 @@ namespace orvo::solver {
 
 /// Of one column's residual r = b - A x
 struct residual_size {
-  /// The largest |r| / (|A| |x| + |b|) of a row. Infinite if x is not finite, if products overflow, or if some have
-  /// vanished that would not do so for larger b and x.
+  /// The largest |r| / (|A| |x| + |b|) of a row. Infinite if x is not finite, or if products overflow.
   double backward_error = 0;
   double relative = 0;  // max|r| / max|b|
 
@@ -26,7 +25,8 @@ template <class T>
 struct linear_system {
   int64_t n = 0;
   int64_t threads = 1;
-  std::function<void(int64_t nrhs, const T* x, T* y)> multiply;                           // y = A x
+  real_of<T> least_entry = 1;                                    // of A, about the smallest modulus above 0
+  std::function<void(int64_t nrhs, const T* x, T* y)> multiply;  // y = A x
   std::function<void(int64_t nrhs, const real_of<T>* x, real_of<T>* y)> multiply_moduli;  // y = |A| x
   std::function<void(int64_t nrhs, const T* b, T* x)> solve;  // with the factor; b and x may be one array
   /// Does the work of measure_residuals for several columns; r only has to be set where it exceeds the target of the

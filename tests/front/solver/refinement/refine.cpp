@@ -43,6 +43,7 @@ TYPED_TEST(Refinement, JudgesNumbersNearTheEndsOfTheRange) {
     };
     solver::linear_system<T> system;
     system.n = 2;
+    system.least_entry = *std::ranges::min_element(row.a, {}, [](R a) { return a == 0 ? limits::infinity() : a; });
     system.multiply = multiply;
     system.multiply_moduli = multiply;
     system.solve = [](int64_t, const T*, T* x) { x[0] = x[1] = 0; };  // which corrects nothing
@@ -52,4 +53,60 @@ TYPED_TEST(Refinement, JudgesNumbersNearTheEndsOfTheRange) {
     EXPECT_EQ(verdict.accurate, row.backward_error == 0);
     EXPECT_EQ(x, std::vector<T>(row.x, row.x + 2));
   }
+}
+
+// Its row and column are zeros, which says nothing about how exact the others are.
+TYPED_TEST(Refinement, PassesOverAnUnknownThatNoEquationHas) {
+  using T = TypeParam;
+  using limits = std::numeric_limits<real_of<T>>;
+  int products = 0;
+  const auto multiply_moduli = [](int64_t, const auto* x, auto* y) {
+    y[0] = x[0];
+    y[1] = 0;
+  };
+  solver::linear_system<T> system;
+  system.n = 2;
+  system.multiply = [&](int64_t, const T* x, T* y) {
+    ++products;
+    multiply_moduli(1, x, y);
+  };
+  system.multiply_moduli = multiply_moduli;
+  system.solve = [](int64_t, const T* b, T* x) { std::copy_n(b, 2, x); };
+  const solver::refinement_rules rules = {.acceptable = 1e-4};
+
+  for (const int exponent : {0, limits::min_exponent / 2, limits::min_exponent + 10, limits::min_exponent - 10}) {
+    const std::vector<T> b = {std::ldexp(real_of<T>(3), exponent), 0};
+    std::vector<T> x = {b[0] + b[0], 0};
+    products = 0;
+    EXPECT_TRUE(solver::refine(system, 1, b.data(), x.data(), rules).accurate) << exponent;
+    EXPECT_EQ(x, b);
+    EXPECT_EQ(products, 2) << "before and after the correction";
+  }
+  const std::vector<T> b = {1, 0};
+  std::vector<T> x = {1, limits::infinity()};
+  EXPECT_FALSE(solver::refine(system, 1, b.data(), x.data(), rules).accurate);
+}
+
+// [1 0; tiny tiny] x = [tiny 0]: the correction makes only the first entry right, after which the second row's products
+// vanish.
+TYPED_TEST(Refinement, JudgesAnXThatHasBecomeTiny) {
+  using T = TypeParam;
+  using R = real_of<T>;
+  const R tiny = std::ldexp(R(1), std::numeric_limits<R>::min_exponent * 2 / 3);
+  const auto multiply = [=](int64_t, const auto* x, auto* y) {
+    y[0] = x[0];
+    y[1] = tiny * x[0] + tiny * x[1];
+  };
+  solver::linear_system<T> system;
+  system.n = 2;
+  system.least_entry = tiny;
+  system.multiply = multiply;
+  system.multiply_moduli = multiply;
+  system.solve = [](int64_t, const T* b, T* x) {
+    x[0] = b[0];
+    x[1] = 0;
+  };
+  const std::vector<T> b = {tiny, 0};
+  std::vector<T> x = {1, 0};
+  EXPECT_FALSE(solver::refine(system, 1, b.data(), x.data(), {.acceptable = 1e-4}).accurate);
 }
