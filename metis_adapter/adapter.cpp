@@ -23,6 +23,10 @@ EXPORTED int rand() noexcept {
   return static_cast<int>(random_state >> 33);
 }
 
+// A METIS that was built with GKRAND has a generator of its own, whose state all threads share. It finds these instead.
+EXPORTED void gk_randinit(uint64_t seed) { srand(static_cast<unsigned>(seed)); }
+EXPORTED uint32_t gk_randint32() { return static_cast<uint32_t>(rand()); }
+
 EXPORTED orvo::pds::ordering_status orvo_metis_adapter(const orvo::pds::separator_task& task) {
   constexpr int64_t most = std::numeric_limits<idx_t>::max();
   idx_t options[METIS_NOPTIONS];
