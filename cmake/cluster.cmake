@@ -5,7 +5,6 @@ find_package(MPI COMPONENTS CXX)
 if(MPI_CXX_FOUND)
   orvo_adapter(orvo_mpi mpi_adapter/adapter.cpp)
   target_link_libraries(orvo_mpi PRIVATE MPI::MPI_CXX)
-  set_target_properties(orvo_mpi PROPERTIES INSTALL_RPATH_USE_LINK_PATH OFF)  # the program has its MPI loaded by then
 endif()
 
 # orvo_needs_mpi(TARGET)
