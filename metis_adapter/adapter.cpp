@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <new>
 #include <vector>
 
 #include "core/direct_solver/ordering/adapter.hpp"
@@ -38,12 +39,16 @@ static int separate(const orvo::pds::separator_task& task, Index* options) {
     return METIS_ComputeVertexSeparator(&n, task.xadj, task.adjncy, task.weights, options, &separator_weight,
                                         task.side);
   } else {
-    std::vector<Index> xadj(task.xadj, task.xadj + n + 1), adjncy(task.adjncy, task.adjncy + xadj[n]);
-    std::vector<Index> weights(task.weights, task.weights + n), side(n);
-    const int status = METIS_ComputeVertexSeparator(&n, xadj.data(), adjncy.data(), weights.data(), options,
-                                                    &separator_weight, side.data());
-    std::copy(side.begin(), side.end(), task.side);
-    return status;
+    try {
+      std::vector<Index> xadj(task.xadj, task.xadj + n + 1), adjncy(task.adjncy, task.adjncy + xadj[n]);
+      std::vector<Index> weights(task.weights, task.weights + n), side(n);
+      const int status = METIS_ComputeVertexSeparator(&n, xadj.data(), adjncy.data(), weights.data(), options,
+                                                      &separator_weight, side.data());
+      std::copy(side.begin(), side.end(), task.side);
+      return status;
+    } catch (const std::bad_alloc&) {
+      return METIS_ERROR_MEMORY;
+    }
   }
 }
 
