@@ -98,9 +98,9 @@ processor_set allowed_processors() {
       if (mask[p / 64] >> (p % 64) & 1) set.insert(p);
   };
   add_processors_of(getpid());
-  constexpr int64_t most_threads = 1 << 16;
-  std::vector<int32_t> threads(most_threads);
-  threads.resize(threads_of_process(threads.data(), most_threads));
+  constexpr int just_started = 64;
+  std::vector<int32_t> threads(thread_count() + just_started);
+  threads.resize(threads_of_process(threads.data(), std::ssize(threads)));
   for (const int32_t thread : threads) add_processors_of(thread);
   return set;
 }
