@@ -5,7 +5,7 @@ namespace orvo {
 
 /// The numbers at the places k..., where those of y are counted on from the last of x:
 ///   shuffle<0, 4, 1, 5>(abcd, efgh) = aebf
-/// Always in place: kernels for one processor may share no function with others.
+/// Always inlined: kernels for one processor may share no function with others.
 template <int... k, class V>
 [[gnu::always_inline]] inline auto shuffle(V x, V y) {
 #if __has_builtin(__builtin_shufflevector)
