@@ -268,6 +268,7 @@ void measure_residuals(const linear_system<T>& system, int64_t nrhs, const T* co
       residual[i] = given[i] - residual[i];
       const R size = modulus(R(1), residual[i]);
       const R sum = bound[i] + modulus(unit, given[i]);
+      if (size == 0) return R(0);  // also where a program flushes denormal numbers, and the least sum is 0
       return size / std::clamp(sum, limits::denorm_min(), limits::max()) * unit;
     });
     const double size = largest_modulus(n, residual, system.threads);

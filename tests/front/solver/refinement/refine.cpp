@@ -1,5 +1,7 @@
 #include "front/solver/refinement/refine.hpp"
 
+#include <immintrin.h>
+
 #include "tests/support/matrix.hpp"
 
 using namespace orvo;
@@ -83,7 +85,13 @@ TYPED_TEST(Refinement, PassesOverAnUnknownThatNoEquationHas) {
     EXPECT_EQ(products, 2) << "before and after the correction";
   }
   const std::vector<T> b = {1, 0};
-  std::vector<T> x = {1, limits::infinity()};
+  std::vector<T> x = b;
+  const unsigned int control = _mm_getcsr();
+  _mm_setcsr(control | _MM_FLUSH_ZERO_ON | _MM_DENORMALS_ZERO_ON);  // as in a program built with -ffast-math
+  EXPECT_TRUE(solver::refine(system, 1, b.data(), x.data(), rules).accurate);
+  _mm_setcsr(control);
+
+  x[1] = limits::infinity();
   EXPECT_FALSE(solver::refine(system, 1, b.data(), x.data(), rules).accurate);
 }
 
