@@ -107,7 +107,7 @@ class refinement {
   /// 1 if an entry of x is large enough for all products
   R enlarging_factor(const T* b, const T* x) const {
     constexpr R sufficient = limits::min() / limits::epsilon();
-    const R least_entry = std::min(system_.least_entry, R(1));
+    const R least_entry = std::min(system_.least_entry, R(1));  // x itself must not be tiny, either
     if (std::any_of(x, x + n_, [=](T value) { return magnitude(value) * least_entry >= sufficient; })) return 1;
     const R of_x = large_x<R> / largest_modulus(n_, x, system_.threads);
     const R of_b = large_b<R> / largest_modulus(n_, b, system_.threads);
