@@ -6,9 +6,9 @@ find_path(ORVO_AMD_INCLUDE amd.h PATH_SUFFIXES suitesparse REQUIRED)
 target_include_directories(orvo_core PRIVATE ${ORVO_AMD_INCLUDE})
 target_link_libraries(orvo_core PRIVATE ${ORVO_AMD})
 
-# liborvo_metis.so keeps METIS apart from any that the program has. An archive is hidden inside. A shared library is
-# copied, and renamed also within the file, where the new name must be no longer: of two libraries with the same name
-# the loader takes the one that it has.
+# liborvo_metis.so keeps METIS apart from any that the program has. An archive is hidden inside. Of a shared library it
+# gets a copy with another name, since the loader takes two of the same name for one. That name also stands within the
+# file, in the place of the old one, so it can't be longer.
 orvo_adapter(orvo_metis metis_adapter/adapter.cpp)
 target_include_directories(orvo_metis PRIVATE ${ORVO_METIS_INCLUDE})
 if(ORVO_METIS MATCHES "\\.a$")

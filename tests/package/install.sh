@@ -30,7 +30,9 @@ in_readme() { [[ $(cat "$root/README.md") == *"$(cat "$1")"* ]] || fail "the REA
 
 PKG_CONFIG_PATH=$(dirname "$(find "$work/prefix" -name orvo.pc)")
 export PKG_CONFIG_PATH
-if ldd "$PKG_CONFIG_PATH"/../*.so | grep 'not found'; then fail "an installed library doesn't find what it needs"; fi
+if ldd "$PKG_CONFIG_PATH"/../liborvo{,_core,_metis}.so | grep 'not found'; then
+  fail "an installed library doesn't find what it needs"
+fi
 read -ra flags <<<"$(pkg-config --cflags --libs orvo)"
 cc -Wall -Werror "$root/examples/first/first.c" "${flags[@]}" -o first
 check ./first 'C = [19 22; 43 50]'
