@@ -8,7 +8,7 @@ extern "C" {
 
 int __close(int file);
 ssize_t __read(int file, void* to, size_t bytes);
-// By this label, as the compiler may know it as the function that it stands for, and call that.
+// libc's other name for sincos. Only the assembler sees it: a compiler that knows it would call sincos below, for ever.
 void sine_and_cosine(double x, double* sine, double* cosine) noexcept __asm__("sincosf64");
 
 int close(int file) { return __close(file); }

@@ -110,11 +110,10 @@ processor_set allowed_processors() {
 /// its first place. LLVM's would later take that for all that the process may use, so the thread gets all places back.
 bool give_back_places() {
   void* const gcc = dlopen("libgomp.so.1", RTLD_NOW | RTLD_NOLOAD);
-  const auto of_gcc = [gcc]<class F>(F* ours, const char* name) {
-    return gcc ? reinterpret_cast<F*>(GetProcAddress(gcc, name)) : ours;
-  };
+  if (!gcc) return false;
+  const auto of_gcc = [gcc]<class F>(F*, const char* name) { return reinterpret_cast<F*>(GetProcAddress(gcc, name)); };
   const auto num_places = of_gcc(omp_get_num_places, "omp_get_num_places");
-  if (num_places == omp_get_num_places) return false;
+  if (num_places == omp_get_num_places) return false;  // our teams run on GCC's runtime
   const auto place_num_procs = of_gcc(omp_get_place_num_procs, "omp_get_place_num_procs");
   const auto place_proc_ids = of_gcc(omp_get_place_proc_ids, "omp_get_place_proc_ids");
   affinity first = {}, all = {}, now;

@@ -83,7 +83,7 @@ void check_values(const checked_matrix<T, I>& a) {
 }
 
 template <class T>
-real_of<T> least_modulus_of(const array<T>& values) {
+real_of<T> least_entry_of(const array<T>& values) {
   real_of<T> least = std::numeric_limits<real_of<T>>::infinity();
   for (const T value : values)
     if (value != T(0)) least = std::min(least, magnitude(value));
@@ -206,7 +206,7 @@ void checked_matrix<T, I>::set_values(const T* given) {
   copy_until(this->rows.entries());
   if (this->one_triangle()) complete_diagonal(*this);
   check_values(*this);
-  least_modulus = least_modulus_of(values);
+  least_entry = least_entry_of(values);
 
   if (!block_values.empty()) {
     variable_blocks<I>& merged = *this->merged;

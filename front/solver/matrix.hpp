@@ -73,8 +73,8 @@ struct checked_matrix : matrix_pattern<I> {
   /// In the pattern `rows`. A Hermitian diagonal is real, and diagonal blocks of the symmetric kinds are whole: their
   /// lower triangle mirrors the upper one.
   array<T> values;
-  real_of<T> least_modulus = 0;  // of the values but zeros; for complex ones |re| + |im|
-  array<T> block_values;         // in the pattern `merged`, for the symmetric kinds only
+  real_of<T> least_entry = 0;  // the smallest modulus above 0; for complex values |re| + |im|
+  array<T> block_values;       // in the pattern `merged`, for the symmetric kinds only
 };
 
 /// BAD_ARGUMENT unless kind, types, order, base and block size of `a` are in range. Doesn't look at its arrays.

@@ -88,7 +88,7 @@ linear_system<T> system_of(checked_matrix<T, I>& a, array<real_of<T>>& moduli, i
   linear_system<T> system;
   system.n = a.scalar_rows();
   system.threads = threads;
-  system.least_entry = a.least_modulus;
+  system.least_entry = a.least_entry;
   system.multiply = [&a, operation](int64_t nrhs, const T* x, T* y) {
     multiply<T, I>(a, a.values.data(), a.mtype(), operation, nrhs, x, y);
   };

@@ -79,7 +79,8 @@ class refinement {
     // Where products overflow, b and x shrink. Much smaller ones than the caller's would lose digits of their own.
     const auto must_shrink = [&](int64_t j) { return std::isinf(best[j].backward_error) && factors[j] >= 1; };
     while (std::ranges::any_of(all, must_shrink)) {
-      for (const int64_t j : all) multiply_column(j, must_shrink(j) ? limits::epsilon() : 1);
+      for (const int64_t j : all)
+        if (must_shrink(j)) multiply_column(j, limits::epsilon());
       best = measure(all, b, x);
     }
 

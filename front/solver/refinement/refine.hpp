@@ -25,7 +25,7 @@ template <class T>
 struct linear_system {
   int64_t n = 0;
   int64_t threads = 1;
-  real_of<T> least_entry = 1;                                    // of A, about the smallest modulus above 0
+  real_of<T> least_entry = 1;                                    // of A: about the smallest modulus above 0
   std::function<void(int64_t nrhs, const T* x, T* y)> multiply;  // y = A x
   std::function<void(int64_t nrhs, const real_of<T>* x, real_of<T>* y)> multiply_moduli;  // y = |A| x
   std::function<void(int64_t nrhs, const T* b, T* x)> solve;  // with the factor; b and x may be one array
