@@ -18,9 +18,10 @@ void forget_outcome(orvo_solver_statistics& statistics) {
 
 /// Rank 0 takes the values, and all ranks get the threshold for small pivots.
 template <class T, class Take>
-real_of<T> threshold_after(const job& agreed, Take&& take_values) {
+real_of<T> threshold_after(const job& agreed, bool raise_all_small, Take&& take_values) {
   real_of<T> threshold = 0;
-  on_root(agreed.comm, [&] { threshold = solver::relative_threshold<real_of<T>>(agreed.options) * take_values(); });
+  on_root(agreed.comm,
+          [&] { threshold = solver::relative_threshold<real_of<T>>(agreed.options, raise_all_small) * take_values(); });
   agreed.comm.bcast(&threshold, 1);
   return threshold;
 }
@@ -116,13 +117,17 @@ pds::factor_result store_road<T, I>::run_driver(real_of<T> threshold, int64_t fa
 }
 
 template <class T, class I>
-void store_road<T, I>::factor(const T* values) {
+void store_road<T, I>::take_values(const T* values) {
+  forget_outcome(this->statistics.whole);
+  solves.forget_values();
+  on_root(job_.comm, [&] { matrix->set_values(values); });
+}
+
+template <class T, class I>
+void store_road<T, I>::factor_present_values(bool raise_all_small) {
   const communicator& comm = job_.comm;
   orvo_solver_statistics& whole = this->statistics.whole;
-  forget_outcome(whole);
-  solves.forget_values();
-  const real_of<T> threshold = threshold_after<T>(job_, [&] {
-    matrix->set_values(values);
+  const real_of<T> threshold = threshold_after<T>(job_, raise_all_small, [&] {
     prepare_factor();
     return solver::follow_values(*matrix, scales);
   });
@@ -166,13 +171,18 @@ void structure_road<T, I>::prepare_factor() {
 }
 
 template <class T, class I>
-void structure_road<T, I>::factor(const T* values) {
-  orvo_solver_statistics& whole = this->statistics.whole;
-  forget_outcome(whole);
+void structure_road<T, I>::take_values(const T* values) {
+  forget_outcome(this->statistics.whole);
   solves.forget_values();
-  load(values);
+  on_root(job_.comm, [&] { matrix->set_values(values); });
+}
+
+template <class T, class I>
+void structure_road<T, I>::factor_present_values(bool raise_all_small) {
+  orvo_solver_statistics& whole = this->statistics.whole;
+  load();
   together(job_.comm, [&] { prepare_factor(); });
-  record.fct_aux = threshold_after<T>(job_, [&] {
+  record.fct_aux = threshold_after<T>(job_, raise_all_small, [&] {
     solver::scaling<T> none;
     return solver::follow_values(*matrix, none);
   });
@@ -193,8 +203,10 @@ void structure_road<T, I>::factor(const T* values) {
 
 #define INSTANTIATE(T, I)                                                        \
   template pds::factor_result store_road<T, I>::run_driver(real_of<T>, int64_t); \
-  template void store_road<T, I>::factor(const T*);                              \
-  template void structure_road<T, I>::factor(const T*);
+  template void store_road<T, I>::take_values(const T*);                         \
+  template void structure_road<T, I>::take_values(const T*);                     \
+  template void store_road<T, I>::factor_present_values(bool);                   \
+  template void structure_road<T, I>::factor_present_values(bool);
 ORVO_PDS_FOR_EACH_TYPE(INSTANTIATE)
 
 }  // namespace orvo::cluster

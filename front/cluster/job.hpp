@@ -54,7 +54,16 @@ void on_root(const communicator& comm, Step&& step) {
 
 /// What rank 0 broadcasts, as one index, to ranks that wait while it runs an algorithm of the single machine. The
 /// layer's product announces itself.
-enum class request { done = 0, product = 1, solve = 2, count = 3, prepare_product = 4, residuals = 5, dissect = 6 };
+enum class request {
+  done = 0,
+  product = 1,
+  solve = 2,
+  count = 3,
+  prepare_product = 4,
+  residuals = 5,
+  dissect = 6,
+  factor = 7
+};
 
 template <class I>
 void announce(const communicator& comm, request what) {

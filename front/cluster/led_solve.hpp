@@ -4,11 +4,13 @@
 //   solve       the substitution
 //   product     A x of one column, for which each rank takes some rows
 //   residuals   b - A x of several columns and their sizes, for which each rank takes some columns
+//   factor      the road's other factor
 #pragma once
 
 #include "core/serv/split.hpp"
 #include "front/cluster/job.hpp"
 #include "front/cluster/layer_calls.hpp"
+#include "front/cluster/road.hpp"
 #include "front/cluster/solve_memory.hpp"
 #include "front/solver/refinement/checked_solve.hpp"
 
@@ -22,19 +24,22 @@ namespace orvo::cluster {
 template <class T, class I, class Substitution>
 class led_solve {
  public:
-  /// `matrix` is read on rank 0 only. `statistics` tell of the factorization, and run() adds those of the solve.
+  /// `matrix` is read on rank 0 only. The road's statistics tell of the factorization, and run() adds those of the
+  /// solve.
   led_solve(const job& agreed, std::optional<solver::checked_matrix<T, I>>& matrix, solve_memory<T, I>& memory,
-            Substitution& substitution, const orvo_solve_options& options, orvo_solver_statistics& statistics)
+            Substitution& substitution, const orvo_solve_options& options, shared_road<T>& road)
       : job_(agreed),
         comm_(agreed.comm),
         matrix_(matrix ? *matrix : memory.copy),
         memory_(memory),
         substitution_(substitution),
         options_(options),
-        statistics_(statistics),
-        rules_(solver::rules_for<T>(agreed.shape.kind, options, statistics.perturbed_pivots > 0)) {}
+        road_(road),
+        statistics_(road.statistics.whole),
+        rules_(solver::rules_for<T>(agreed.shape.kind, options, statistics_.perturbed_pivots > 0)) {}
 
   void run(int64_t nrhs, const T* b, T* x) {
+    require(road_.is_factored(), ORVO_SOLVER_NOT_FACTORED);
     solver::verdict result = {.backward_error = -1};
     record(result);
     led_by_root<I>(
@@ -57,12 +62,42 @@ class led_solve {
     const solver::right_hand_sides<T> sides(nrhs * job_.scalar_rows(), b, x, solver::is_checked(options_));
     sides.keep_b([&] {
       substitute(nrhs, sides.b, sides.x);
-      if (solver::is_checked(options_)) result = refine(nrhs, sides);
+      if (!solver::is_checked(options_)) return;
+      if (road_.has_other_factor()) {
+        result = refine(nrhs, sides.b, sides.x, without_iterations(rules_));
+        if (!result.accurate) try_other_factor(nrhs, sides, result);
+        if (result.accurate) return;
+      }
+      result = refine(nrhs, sides.b, sides.x, rules_);
     });
+  }
+
+  /// If that one doesn't make x accurate, the first factor is made again, whatever went wrong.
+  void try_other_factor(int64_t nrhs, const solver::right_hand_sides<T>& sides, solver::verdict& result) {
+    const int64_t count = nrhs * job_.scalar_rows();
+    if (!std::isfinite(solver::largest_modulus(count, sides.b, job_.options.threads))) return;
+    array<T> x(count);
+    solver::verdict other = {.accurate = false};
+    const orvo_solver_status status = solver::status_of([&] {
+      factor_otherwise();
+      substitute(nrhs, sides.b, x.data());
+      other = refine(nrhs, sides.b, x.data(), rules_);
+      sides.take_if_better(x, other, result);
+    });
+    if (other.accurate) return;
+    factor_otherwise();
+    require(status == ORVO_SOLVER_OK || status == ORVO_SOLVER_SINGULAR, status);
+    road_.other_factor_tried = true;
+  }
+
+  void factor_otherwise() {
+    announce<I>(comm_, request::factor);
+    road_.make_other_factor();
   }
 
   void help(request what) {
     T* const columns = memory_.columns.data();
+    if (what == request::factor) return road_.make_other_factor();
     if (what == request::product) return multiply_by_rows(columns, columns + job_.shape.n);
     comm_.bcast(&nrhs_, 1);
     if (what == request::prepare_product) return prepare_product();
@@ -100,7 +135,7 @@ class led_solve {
     return solver::system_of(matrix_, memory_.moduli, options_.operation, job_.options.threads, nullptr);
   }
 
-  solver::verdict refine(int64_t nrhs, const solver::right_hand_sides<T>& sides) {
+  solver::verdict refine(int64_t nrhs, const T* b, T* x, const solver::refinement_rules& rules) {
     solver::linear_system<T> system = own_system();
     system.solve = [this](int64_t count, const T* b, T* x) { substitute(count, b, x); };
     if (comm_.size() > 1) {
@@ -115,7 +150,7 @@ class led_solve {
         };
       }
     }
-    return solver::refine(system, nrhs, sides.b, sides.x, rules_);
+    return solver::refine(system, nrhs, b, x, rules);
   }
 
   /// On all ranks. Its blocks may lie otherwise than the caller's, so rank 0 tells how.
@@ -232,6 +267,7 @@ class led_solve {
   solve_memory<T, I>& memory_;
   Substitution& substitution_;
   const orvo_solve_options& options_;
+  shared_road<T>& road_;
   orvo_solver_statistics& statistics_;
   const solver::refinement_rules rules_;
   int64_t nrhs_ = 0;  // of the last request

@@ -49,4 +49,47 @@ class road {
   orvo_cluster_statistics statistics = no_statistics();
 };
 
+/// What the store road and the structure road share. As on the single machine, only the least of the small pivots are
+/// raised by default, and all of them in another factor where x stays inaccurate.
+template <class T>
+class shared_road : public road<T> {
+ public:
+  void factor(const T* values) final {
+    factored_ = false;
+    other_factor_tried = false;
+    take_values(values);
+    const orvo_solver_status status = solver::status_of([&] { make_factor(false); });
+    if (status == ORVO_SOLVER_SINGULAR && has_other_factor()) return make_other_factor();
+    require(status == ORVO_SOLVER_OK, status);
+  }
+
+  bool is_factored() const { return factored_; }
+  bool has_other_factor() const {
+    return !all_raised_ && !other_factor_tried && job_.options.small_pivot == 0 &&
+           this->statistics.whole.perturbed_pivots > 0;
+  }
+  /// Of the present values; called twice, it makes the first one again.
+  void make_other_factor() { make_factor(!all_raised_); }
+
+  bool other_factor_tried = false;  // in vain, for the present values
+
+ protected:
+  explicit shared_road(const job& agreed) : job_(agreed) {}
+
+  virtual void take_values(const T* values) = 0;
+  virtual void factor_present_values(bool raise_all_small) = 0;
+
+  const job& job_;
+
+ private:
+  void make_factor(bool raise_all_small) {
+    factored_ = false;
+    all_raised_ = raise_all_small;
+    factor_present_values(raise_all_small);
+    factored_ = true;
+  }
+
+  bool factored_ = false, all_raised_ = false;
+};
+
 }  // namespace orvo::cluster

@@ -84,10 +84,7 @@ template <class T, class I>
 class structure_substitution {
  public:
   structure_substitution(const job& agreed, const structure<I>& record, const orvo_solve_options& options)
-      : job_(agreed), record_(record) {
-    record_.solve_part = options.step;
-    record_.transpose_mode = options.operation;
-  }
+      : job_(agreed), record_(record), options_(options) {}
 
   void gather(int64_t nrhs, const T* b, T* columns) const {
     structure<I> record = record_for(nrhs, columns);
@@ -112,7 +109,9 @@ class structure_substitution {
   using calls = solve_calls<T, I>;
 
   structure<I> record_for(int64_t nrhs, T* columns) const {
-    structure<I> record = record_;
+    structure<I> record = record_;  // a copy, which owns nothing
+    record.solve_part = options_.step;
+    record.transpose_mode = options_.operation;
     record.nrhs = static_cast<I>(nrhs);
     record.perm_rhs = columns;
     return record;
@@ -127,7 +126,8 @@ class structure_substitution {
   }
 
   const job& job_;
-  structure<I> record_;  // a copy, which owns nothing
+  const structure<I>& record_;  // another factor changes it
+  const orvo_solve_options& options_;
 };
 
 }  // namespace
@@ -135,13 +135,13 @@ class structure_substitution {
 template <class T, class I>
 void store_road<T, I>::solve(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options) {
   store_substitution<T, I> substitution(job_, *this, options);
-  led_solve(job_, matrix, solves, substitution, options, this->statistics.whole).run(nrhs, b, x);
+  led_solve(job_, matrix, solves, substitution, options, *this).run(nrhs, b, x);
 }
 
 template <class T, class I>
 void structure_road<T, I>::solve(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options) {
   structure_substitution<T, I> substitution(job_, record, options);
-  led_solve(job_, matrix, solves, substitution, options, this->statistics.whole).run(nrhs, b, x);
+  led_solve(job_, matrix, solves, substitution, options, *this).run(nrhs, b, x);
 }
 
 #define INSTANTIATE(T, I)                                                                  \

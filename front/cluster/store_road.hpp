@@ -15,14 +15,14 @@
 namespace orvo::cluster {
 
 template <class T, class I>
-class store_road final : public road<T> {
+class store_road final : public shared_road<T> {
  public:
   explicit store_road(const job& agreed);
   ~store_road() override { release_store(store); }
   store_road(const store_road&) = delete;
 
   void analyse(const orvo_solver_matrix& a) override;
-  void factor(const T* values) override;
+  void take_values(const T* values) override;
   void solve(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options) override;
 
   /// The layer's driver alone, on the values that factor() has taken
@@ -53,13 +53,14 @@ class store_road final : public road<T> {
   } sizes = {};
 
  private:
+  using shared_road<T>::job_;
+
+  void factor_present_values(bool raise_all_small) override;
   void count_columns(const solver::compressed_rows<I>& graph, const I* perm, const I* inverse, const I* parent,
                      I* counts) const;
   void map_to_ranks();
   void publish();
   void prepare_factor();
-
-  const job& job_;
 
   // Rank 0's further arguments of the factorization
   value_counts own_values_;

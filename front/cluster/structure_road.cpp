@@ -42,7 +42,7 @@ void store_from_zero(I* pairs, int64_t k, range supernodes) {
 }  // namespace
 
 template <class T, class I>
-structure_road<T, I>::structure_road(const job& agreed) : job_(agreed) {
+structure_road<T, I>::structure_road(const job& agreed) : shared_road<T>(agreed) {
   const unsigned ranks = agreed.comm.size(), threads = agreed.options.threads;
   record.comm = agreed.comm.handle();
   record.n = static_cast<I>(agreed.shape.n);
@@ -149,10 +149,9 @@ void structure_road<T, I>::write_tables() {
 }
 
 template <class T, class I>
-void structure_road<T, I>::load(const T* values) {
+void structure_road<T, I>::load() {
   const communicator& comm = job_.comm;
   const int ranks = comm.size();
-  on_root(comm, [&] { matrix->set_values(values); });
   deal_values();
 
   // The copies on the way are not kept: they would take several times the room of A.

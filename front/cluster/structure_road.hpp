@@ -11,18 +11,18 @@
 namespace orvo::cluster {
 
 template <class T, class I>
-class structure_road final : public road<T> {
+class structure_road final : public shared_road<T> {
  public:
   explicit structure_road(const job& agreed);
   ~structure_road() override { release_arrays(record); }
   structure_road(const structure_road&) = delete;
 
   void analyse(const orvo_solver_matrix& a) override;
-  void factor(const T* values) override;
+  void take_values(const T* values) override;
   void solve(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options) override;
 
   /// Rank 0's values into every rank's share of the factor. The record's tree table and map then count from 0.
-  void load(const T* values);
+  void load();
 
   solver::panel_limits panels;
   solve_memory<T, I> solves;
@@ -31,13 +31,15 @@ class structure_road final : public road<T> {
   std::optional<solver::checked_matrix<T, I>> matrix;  // on rank 0
 
  private:
+  using shared_road<T>::job_;
+
+  void factor_present_values(bool raise_all_small) override;
   void deal_rows();
   void deal_values();
   void describe_factor();
   void write_tables();
   void prepare_factor();
 
-  const job& job_;
   // On rank 0
   array<I> inserted_;               // where the dealt rows have a diagonal entry that `matrix` lacks
   array<int64_t> counts_, starts_;  // of each rank's entries

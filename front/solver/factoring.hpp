@@ -28,11 +28,15 @@ struct progress_listener {
   }
 };
 
-/// Pivots below this share of the matrix's largest modulus are raised to it.
+/// The layer's threshold for small pivots, relative to the matrix's largest modulus. A regular matrix may have small
+/// ones, as that of a thin plate, and x suffers where they are raised. So by default, which is a threshold below 0,
+/// only those are that rounding may have made, unless x has proved inaccurate (`all_small`).
 template <class R>
-R relative_threshold(const orvo_solver_options& options) {
+R relative_threshold(const orvo_solver_options& options, bool all_small) {
   const double asked = options.small_pivot;
-  return asked == 0 ? std::sqrt(std::numeric_limits<R>::epsilon()) : static_cast<R>(std::max(asked, 0.0));
+  if (asked != 0) return static_cast<R>(std::max(asked, 0.0));
+  const R small = std::sqrt(std::numeric_limits<R>::epsilon());
+  return all_small ? small : -small;
 }
 
 /// Allocates a buffer that has no memory yet, or throws.

@@ -1,6 +1,7 @@
 // The phases of the solver for one value and index type: one analysis, one store for the factor, and refinement.
 #include "front/solver/solver.hpp"
 
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -121,6 +122,12 @@ class typed_solver final : public orvo_solver {
     return small && options.sweeps == ORVO_SOLVER_FASTEST ? 1 : threads;
   }
 
+  /// What a factor stands on besides the values
+  struct arrangement {
+    analysis<I> plan;
+    scaling<T> scales;
+  };
+
   /// Takes the values and lets run(threshold) factor them.
   template <class Run>
   void factor_with(const void* values, Run&& run) {
@@ -129,25 +136,49 @@ class typed_solver final : public orvo_solver {
     moduli_.clear();
     forget_trouble();
     record({});
-    rows_may_move_ = problem_.matrix.kind == ORVO_SOLVER_GENERAL && problem_.scales.wanted;
+    raises_all_small_ = false;
+    other_factors_tried_ = false;
     if (rows() > 0) {
       problem_.matrix.set_values(static_cast<const T*>(values));
-      factor_in_either_order(run);
+      std::optional<arrangement> first;
+      const auto succeeds = [&] { return can_factor(run); };
+      require(succeeds() || succeeds_otherwise(first, succeeds), ORVO_SOLVER_SINGULAR);
     }
     factored_ = true;
   }
 
-  /// A factor that grows beyond the range of the type may do so only because the rows are out of place.
-  template <class Run>
-  void factor_in_either_order(Run&& run) {
-    try {
-      return factor_present_values(run);
-    } catch (const failure& trouble) {
-      if (trouble.status != ORVO_SOLVER_SINGULAR || !rows_may_move_ || !rows_would_move()) throw;
+  /// By default only the least of the small pivots are raised at first.
+  bool pivots_may_rise() const {
+    return !raises_all_small_ && problem_.options.small_pivot == 0 && statistics_.perturbed_pivots > 0;
+  }
+
+  /// Calls attempt(), which is to factor the present values, first with all small pivots raised, if there are any,
+  /// and then with every row at the place that the matching gives it, until it returns true. Most matrices
+  /// have better pivots where their rows stay, but not all. If the rows have moved, `first` is the arrangement before.
+  template <class Attempt>
+  bool succeeds_otherwise(std::optional<arrangement>& first, Attempt&& attempt) {
+    if (pivots_may_rise()) {
+      raises_all_small_ = true;
+      if (attempt()) return true;
     }
+    const bool rows_may_move = problem_.matrix.kind == ORVO_SOLVER_GENERAL && problem_.scales.wanted;
+    if (!rows_may_move || !rows_would_move()) return false;
     arrangement other = arrange_rows(true);
     exchange(other);
-    factor_present_values(run);
+    first = std::move(other);
+    return attempt();
+  }
+
+  /// Factors the present values; false if the factor grows beyond the range of the type, or a pivot is 0.
+  template <class Run>
+  bool can_factor(Run&& run) {
+    try {
+      factor_present_values(run);
+      return true;
+    } catch (const failure& trouble) {
+      if (trouble.status != ORVO_SOLVER_SINGULAR) throw;
+      return false;
+    }
   }
 
   template <class Run>
@@ -155,18 +186,12 @@ class typed_solver final : public orvo_solver {
     const R largest = follow_values(problem_.matrix, problem_.scales);
     progress_listener listener{problem_.options};
     const scoped_progress_hook hook({progress_listener::hear, &listener});
-    const factor_outcome outcome = run(relative_threshold<R>(problem_.options) * largest);
+    const factor_outcome outcome = run(relative_threshold<R>(problem_.options, raises_all_small_) * largest);
     require(!listener.stopped, ORVO_SOLVER_STOPPED);
     record(outcome);
     require(outcome.status <= 0, ORVO_SOLVER_NOT_POSITIVE_DEFINITE);
     require(outcome.status == 0, ORVO_SOLVER_SINGULAR);
   }
-
-  /// What a factor stands on besides the values
-  struct arrangement {
-    analysis<I> plan;
-    scaling<T> scales;
-  };
 
   arrangement arrange_rows(bool move_all) const {
     analysis_parameters<I> parameters = parameters_for(problem_.matrix, problem_.options);
@@ -230,36 +255,36 @@ class typed_solver final : public orvo_solver {
     if (options.changed_values)
       changed.emplace(problem_.matrix).set_values(static_cast<const T*>(options.changed_values));
 
-    const auto refine_x = [&] {
+    const auto refine_x = [&](T* x, bool iterates = true) {
       const linear_system<T> system =
           system_of(changed ? *changed : problem_.matrix, changed ? changed_moduli : moduli_, options.operation,
                     problem_.options.threads,
                     [&](int64_t count, const T* from, T* to) { store_->solve(count, from, to, options); });
       refinement_rules rules = rules_for<T>(problem_.matrix.kind, options, statistics_.perturbed_pivots > 0);
       rules.print = problem_.options.print_progress != 0;
-      return refine(system, nrhs, sides.b, sides.x, rules);
+      return refine(system, nrhs, sides.b, x, iterates ? rules : without_iterations(rules));
     };
 
     verdict result;
     sides.keep_b([&] {
       substitute(sides.b, sides.x);
       if (!is_checked(options)) return;
-      result = refine_x();
-      if (result.accurate || changed) return;
-      rows_may_move_ = rows_may_move_ && rows_would_move();
-      if (!rows_may_move_) return;
-      const array<T> before(sides.x, sides.x + nrhs * rows());
-      verdict moved = {.accurate = false, .backward_error = std::numeric_limits<double>::infinity()};
-      with_rows_moved([&] {
-        store_->solve(nrhs, sides.b, sides.x, options);
-        moved = refine_x();
-        return moved.accurate;
-      });
-      rows_may_move_ = false;
-      if (moved.accurate || moved.backward_error < result.backward_error)
-        result = moved;
-      else
-        std::ranges::copy(before, sides.x);
+      const bool may_factor_again = !changed && !other_factors_tried_;
+      const bool iterates_later = may_factor_again && pivots_may_rise();
+      result = refine_x(sides.x, !iterates_later);
+      const int64_t count = nrhs * rows();
+      array<T> x;
+      // No factor makes up for a b that isn't finite.
+      if (!result.accurate && may_factor_again &&
+          std::isfinite(largest_modulus(count, sides.b, problem_.options.threads)))
+        try_other_factors([&] {
+          x.resize(count);
+          store_->solve(nrhs, sides.b, x.data(), options);
+          const verdict other = refine_x(x.data());
+          sides.take_if_better(x, other, result);
+          return other.accurate;
+        });
+      if (!result.accurate && iterates_later) result = refine_x(sides.x);
     });
     if (!is_checked(options)) return;
     statistics_.iterations = result.iterations;
@@ -279,28 +304,35 @@ class typed_solver final : public orvo_solver {
     return false;
   }
 
-  /// Analyses and factors the present values with every row at the place that the matching gives it. Most matrices have
-  /// better pivots where their rows stay, but not all. Unless solve() succeeds, the rows go back, whatever went wrong.
-  /// Throws what the caller can do something about: a lack of memory or of disk, say.
+  /// Factors the present values otherwise, until solve() returns that x is accurate. If it never is, the first factor
+  /// is made again, whatever went wrong. Throws what the caller can do something about: a lack of memory or of disk,
+  /// say.
   template <class Solve>
-  void with_rows_moved(Solve&& solve) {
-    const scoped_budget budget(problem_.options.threads);
-    arrangement other;
-    const auto factor_with_other = [&] {
-      exchange(other);
-      factor_present_values([&](R threshold) { return store_->factor(threshold); });
-      factored_ = true;
+  void try_other_factors(Solve&& solve) {
+    const auto factor = [&](R threshold) {
+      const scoped_budget budget(problem_.options.threads);  // a small solve has a single thread
+      return store_->factor(threshold);
     };
-    bool moved = false, accurate = false;
+    const bool raised_all_small = raises_all_small_;
+    std::optional<arrangement> first;
+    bool accurate = false;
     const orvo_solver_status status = status_of([&] {
-      other = arrange_rows(true);
-      moved = true;
-      factor_with_other();
-      accurate = solve();
+      accurate = succeeds_otherwise(first, [&] {
+        factored_ = false;
+        return can_factor(factor) && solve();
+      });
     });
     const orvo_solver_statistics tried = get_statistics();
-    if (moved && !accurate) factor_with_other();
-    if (status == ORVO_SOLVER_OK || status == ORVO_SOLVER_SINGULAR) return;
+    if (!accurate) {
+      raises_all_small_ = raised_all_small;
+      if (first) exchange(*first);
+      if (!factored_) factor_present_values(factor);
+    }
+    factored_ = true;
+    if (status == ORVO_SOLVER_OK || status == ORVO_SOLVER_SINGULAR) {
+      other_factors_tried_ = !accurate;
+      return;
+    }
     statistics_.least_memory_bytes = tried.least_memory_bytes;
     statistics_.system_error = tried.system_error;
     throw failure{status};
@@ -310,8 +342,9 @@ class typed_solver final : public orvo_solver {
   problem<T, I> problem_;
   std::unique_ptr<factor_store<T, I>> store_;
   bool factored_ = false;
-  bool rows_may_move_ = false;  // once for each factorization
-  array<R> moduli_;             // of the factored values, made by the first refinement
+  bool raises_all_small_ = false;     // pivots, or only the least of them
+  bool other_factors_tried_ = false;  // in vain, for the present values
+  array<R> moduli_;                   // of the factored values, made by the first refinement
   orvo_solver_statistics statistics_ = {};
 };
 

@@ -94,10 +94,10 @@ struct orvo_pds_ooc_control;
       ORVO_PDS_DISK_PARAMETERS(ORVO_PDS_DISK_CHOLESKY_ARGUMENTS, C, R, I));
 ORVO_PDS_FOR_EACH_COPY(ORVO_PDS_DECLARE_DISK_CHOLESKY)
 
-/* The same for L D L^T of a real or (c_blkl) complex symmetric matrix, and L D L^H (ch_). Pivots of modulus below
- * `threshold` are raised to it and counted in `perturbed`; pivot_kind is 0 for Bunch-Kaufman, else single pivots. If
- * `scaling` is positive, an entry is multiplied by the scales that stream 8 and a_scale_idx name; a mirrored entry
- * takes col_global_index for the latter. a_scale_buf is as long as a_map_buf. */
+/* The same for L D L^T of a real or (c_blkl) complex symmetric matrix, and L D L^H (ch_). `threshold` is what fct_param1
+ * is in orvo/pds_factor.h, and `perturbed` counts the small pivots; pivot_kind is 0 for Bunch-Kaufman, else single
+ * pivots. If `scaling` is positive, an entry is multiplied by the scales that stream 8 and a_scale_idx name; a mirrored
+ * entry takes col_global_index for the latter. a_scale_buf is as long as a_map_buf. */
 #define ORVO_PDS_DECLARE_DISK_LDL(copy, R, C, I)                       \
   ORVO_API void orvo_pds_##copy##blkldl_ooc_omp_zovuvod(               \
       ORVO_PDS_DISK_PARAMETERS(ORVO_PDS_DISK_LDL_ARGUMENTS, R, R, I)); \

@@ -17,8 +17,9 @@
  *
  * Method. LU with complete pivoting inside a panel's diagonal block if `unsymmetric` is 1; else Cholesky if factor_kind
  * is 0; else L D L^T with Bunch-Kaufman pivots (kernel_param2 0) or single ones (1). The interchanges go to
- * col_factor_data and col_fct_data, one for each scalar row. Pivots below fct_param1 are raised to it and counted in
- * fct_count1_out; fct_count3_out and fct_count2_out get the numbers of positive and negative ones.
+ * col_factor_data and col_fct_data, one for each scalar row. Pivots below |fct_param1| are counted in fct_count1_out, and
+ * raised to it; with fct_param1 below 0 only the least of them are, to 64 sqrt(eps) |fct_param1|. fct_count3_out and
+ * fct_count2_out get the numbers of positive and negative ones.
  *
  * Work space, for each thread: n entries of thread_row_map and of thread_rel_rows, and thread_work_blocks blocks of
  * thread_work, which must hold H W + 2 W^2 scalars for the greatest height H and width W of a panel. super_done has a

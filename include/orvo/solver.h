@@ -74,8 +74,9 @@ typedef struct {
   orvo_solver_scheme scheme;
   int no_matching;   /* don't permute and scale large entries towards the diagonal */
   int single_pivots; /* no 2 x 2 pivots */
-  /* Smaller pivots, relative to the largest entry, are raised to it; 0: sqrt(eps); < 0: never. Then a pivot of 0 ends
-   * as SINGULAR, also of a regular matrix: pivots are sought only among neighbouring columns. */
+  /* Smaller pivots, relative to the largest entry, are raised to it. 0: only those that rounding may have made, and all
+   * below sqrt(eps) where x would be inaccurate. < 0: never; then a pivot of 0 ends as SINGULAR, also of a regular
+   * matrix: pivots are sought only among neighbouring columns. */
   double small_pivot;
   int merge_percent;        /* 1 to 100: neighbouring rows so much alike form dense blocks of varying size */
   const int64_t* last_rows; /* (block) rows, from 0, to be eliminated last, in this order */
@@ -116,7 +117,8 @@ typedef struct {
   int b_in_last_rows; /* b is 0 elsewhere */
   int x_in_last_rows; /* the rest of x is not wanted, and undefined afterwards */
   /* The most corrections to x. 0: up to 10 with the factor, and where these don't help, up to 100 with those of CGS
-   * iterations; below 0: none, and x is not checked */
+   * iterations; below 0: none, and x is not checked. Solving is then one linear operation, as iterations for eigenvalues
+   * need it. */
   int max_iterations;
   const void* changed_values; /* solve with these values instead, correcting what the factor at hand gives */
   double tolerance;           /* the backward error that is then good enough; 0: eps^(3/4) */
@@ -126,7 +128,7 @@ typedef struct {
   /* As stored, in L and U. Known from the analysis on: a factor in memory takes little more than so many values. */
   int64_t factor_entries, panels;
   double factor_flops;
-  int64_t perturbed_pivots;                 /* so many were raised; above 0, A may be singular */
+  int64_t perturbed_pivots; /* smaller than small_pivot, or by default than sqrt(eps); above 0, A may be singular */
   int64_t positive_pivots, negative_pivots; /* inertia of a Hermitian A; unsure with perturbed ones */
   int64_t failed_row;                       /* from 0, where A proved not definite; else -1 */
   int64_t iterations;                       /* of the last solve */
@@ -158,8 +160,8 @@ ORVO_API orvo_solver_status orvo_solver_get_schur(const orvo_solver* solver, voi
 ORVO_API orvo_solver_status orvo_solver_get_diagonals(const orvo_solver* solver, void* of_matrix, void* pivots);
 /* The n (block) rows, from 0, in the order of elimination; of a general matrix that was matched, the columns. It
  * depends on the matrix and on the solver's `threads`, as each thread gets a part of the elimination tree. A call that
- * would end as SINGULAR or INACCURATE may find a new order for a general matrix, and factor it again. If that is
- * stopped or lacks memory or disk, it ends with the status of that, and there may be no factor afterwards. */
+ * would end as SINGULAR or INACCURATE may factor again, a general matrix also in a new order. If that is stopped or
+ * lacks memory or disk, it ends with the status of that, and there may be no factor afterwards. */
 ORVO_API orvo_solver_status orvo_solver_get_order(const orvo_solver* solver, int64_t* order);
 /* As of the last call that ended. Any thread may ask at any time, also while the solver is busy. */
 ORVO_API orvo_solver_statistics orvo_solver_get_statistics(const orvo_solver* solver);

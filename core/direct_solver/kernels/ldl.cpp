@@ -94,7 +94,7 @@ pivot_choice choose_bunch_kaufman(const symmetric_block<T>& A, int64_t k, real_o
   const R own = magnitude(A.diagonal(k));
   const R column_max = largest_magnitude(below, A.column(k) + k + 1);
   // A column that is small throughout has its diagonal raised.
-  if (!(own < alpha * column_max) || column_max < threshold) return {1, k};
+  if (!(own < alpha * column_max) || column_max < least_pivot(threshold)) return {1, k};
 
   const int64_t r = k + 1 + position_of(column_max, below, A.column(k) + k + 1);
   R row_max = largest_magnitude(A.n - r - 1, A.column(r) + r + 1);

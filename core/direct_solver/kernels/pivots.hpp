@@ -1,6 +1,8 @@
 // What the kernels share about pivots.
 #pragma once
 
+#include <cmath>
+#include <limits>
 #include <numeric>
 
 #include "core/direct_solver/kernels/kernels.hpp"
@@ -19,14 +21,23 @@ bool is_finite(T x) {
   return std::isfinite(std::real(x)) && std::isfinite(std::imag(x));
 }
 
-/// Raises a pivot of modulus below the threshold to it, keeping its sign or phase. False if it can't be divided by.
+/// Smaller pivots are raised to this modulus. By a threshold t < 0 those below |t| are small, but only the ones that
+/// rounding may have made are raised.
+template <class R>
+R least_pivot(R threshold) {
+  const R made_by_rounding = 64 * std::sqrt(std::numeric_limits<R>::epsilon());
+  return threshold < 0 ? -threshold * made_by_rounding : threshold;
+}
+
+/// Counts a small pivot, and raises one that is too small, keeping its sign or phase. False if it can't be divided by.
 template <class T>
 bool make_usable(T& pivot, real_of<T> threshold, pivot_counts& counts) {
   if (!is_finite(pivot)) return false;
   const real_of<T> modulus = std::abs(pivot);
-  if (modulus < threshold) {
-    pivot = modulus == 0 ? T(threshold) : pivot / modulus * threshold;
+  if (modulus < std::abs(threshold)) {
     ++counts.perturbed;
+    const real_of<T> least = least_pivot(threshold);
+    if (modulus < least) pivot = modulus == 0 ? T(least) : pivot / modulus * least;
   }
   return pivot != T(0);
 }

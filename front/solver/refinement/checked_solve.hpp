@@ -39,6 +39,13 @@ struct right_hand_sides {
     }
   }
 
+  /// Replaces x and the verdict on it by another x, if that is better.
+  void take_if_better(const array<T>& other, const verdict& of_other, verdict& of_x) const {
+    if (!of_other.accurate && !(of_other.backward_error < of_x.backward_error)) return;
+    of_x = of_other;
+    std::ranges::copy(other, x);
+  }
+
   const T* b;
   T* x;
   array<T> copy;
@@ -99,9 +106,9 @@ linear_system<T> system_of(checked_matrix<T, I>& a, array<real_of<T>>& moduli, i
   return system;
 }
 
-/// A raised pivot can leave x wrong with a backward error that looks well enough, so it asks for more.
+/// A small pivot can leave x wrong with a backward error that looks well enough, so it asks for more.
 template <class T>
-refinement_rules rules_for(orvo_solver_kind kind, const orvo_solve_options& options, bool raised_pivots) {
+refinement_rules rules_for(orvo_solver_kind kind, const orvo_solve_options& options, bool small_pivots) {
   const double eps = std::numeric_limits<real_of<T>>::epsilon();
   refinement_rules rules = {.target = 4 * eps, .acceptable = std::pow(eps, 0.75)};
   if (kind == ORVO_SOLVER_POSITIVE_DEFINITE) rules.target = rules.acceptable;  // Cholesky is stable
@@ -109,8 +116,16 @@ refinement_rules rules_for(orvo_solver_kind kind, const orvo_solve_options& opti
     if (options.tolerance > 0) rules.acceptable = std::max(options.tolerance, rules.target);
     rules.target = rules.acceptable;
   }
-  rules.stalled = raised_pivots ? std::clamp(100 * eps, rules.target, rules.acceptable) : rules.acceptable;
+  rules.may_be_singular = small_pivots;
+  rules.stalled = small_pivots ? std::clamp(100 * eps, rules.target, rules.acceptable) : rules.acceptable;
   if (options.max_iterations > 0) rules.max_corrections = rules.max_iterations = options.max_iterations;
+  return rules;
+}
+
+/// The same while there is another factor to try, with which x may be right at once: it must become so by corrections.
+inline refinement_rules without_iterations(refinement_rules rules) {
+  rules.acceptable = rules.stalled;
+  rules.max_iterations = rules.max_corrections;
   return rules;
 }
 

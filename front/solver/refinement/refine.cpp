@@ -216,7 +216,7 @@ class refinement {
   bool drifts(residual_size size, const T* b, const T* x, bool iterated) {
     constexpr double large = 0.1;
     if (size.relative <= std::sqrt(eps)) return false;
-    if (iterated && size.relative > large) return true;
+    if ((iterated || rules_.may_be_singular) && size.relative > large) return true;
     measure(b, x);
     system_.solve(1, r_.data(), r_.data());
     return largest_modulus(n_, r_.data(), system_.threads) > large * largest_modulus(n_, x, system_.threads);

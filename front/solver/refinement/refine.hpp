@@ -43,6 +43,7 @@ struct refinement_rules {
   double target = 0;      // a column with a smaller backward error is left as it is
   double stalled = 0;     // with a larger one after the corrections, it is iterated
   double acceptable = 0;  // with a larger one at the end, it is inaccurate
+  bool may_be_singular = false;
   int64_t max_corrections = 10;
   int64_t max_iterations = 100;  // with the corrections
   bool print = false;            // the iterations

@@ -186,7 +186,8 @@ TEST(ClusterFactor, ARecordWithASharedLeaf) {
     for (const orvo_solver_kind kind : {definite, ORVO_SOLVER_HERMITIAN, ORVO_SOLVER_GENERAL}) {
       by_structure<double> factored(communicator(), random_grid<double>(kind, 5));
       EXPECT_EQ(factored.factor(), ORVO_SOLVER_OK);  // for the work space
-      factored.road.load(caller_matrix<double>(factored.a).values.data());
+      factored.road.take_values(caller_matrix<double>(factored.a).values.data());
+      factored.road.load();
 
       structure<int32_t>& record = factored.road.record;
       array<int32_t>& map = factored.road.tables.map;

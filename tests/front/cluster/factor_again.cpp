@@ -108,11 +108,13 @@ TYPED_TEST(ClusterFactorAgain, TooLittleStorageOrARecordOfBlocksIsRefused) {
       if (comm.rank() == 0) ++road.panel_bounds[1];
     } else {
       for (int64_t* size : {&road.record.l_size, &road.record.u_size}) {
-        road.load(caller_matrix<double>(factored.a).values.data());
+        road.take_values(caller_matrix<double>(factored.a).values.data());
+        road.load();
         if (comm.rank() == comm.size() - 1) --*size;
         EXPECT_EQ((layer_calls<double, int32_t>::factor_with_record(&road.record)), status_no_memory);
       }
-      road.load(caller_matrix<double>(factored.a).values.data());
+      road.take_values(caller_matrix<double>(factored.a).values.data());
+      road.load();
       road.record.block_size = 2;
       EXPECT_EQ((layer_calls<double, int32_t>::factor_with_record(&road.record)), status_no_memory)
           << "a matrix of blocks";

@@ -145,6 +145,25 @@ TEST(ClusterFront, SingleStepsCompose) {
   });
 }
 
+/// The small pivots of the first system are sound. Those of the second one are rounding errors with large entries below
+/// them, so it takes another factor.
+TEST(ClusterFront, RaisesSmallPivotsOnlyWhereThatHelps) {
+  on_ranks({2, 3}, [](const communicator& comm) {
+    for (const sparse_system<double>& a :
+         {cantilevers<double>(ORVO_SOLVER_SYMMETRIC, 20, 500), saddle_point<double>(5, 50, 1e5)})
+      for (const orvo_cluster_analysis how : analyses) {
+        orvo_cluster_options options = cluster_options(how, 4);
+        options.solver.no_matching = 1;
+        const factored_system<double> s(comm, a, options);
+        for (const int64_t nrhs : {1, 3}) {
+          s.expect_solution(nrhs);
+          EXPECT_GT(s.solver.statistics().whole.perturbed_pivots, 0);
+          EXPECT_LE(s.solver.statistics().whole.iterations, 5);
+        }
+      }
+  });
+}
+
 /// The last pivot is raised by so much that x is wrong, yet b - A x is small: only the iteration sees it.
 TEST(ClusterFront, RaisedPivotOfANearlySingularMatrix) {
   on_ranks({2}, [](const communicator& comm) {
@@ -157,7 +176,9 @@ TEST(ClusterFront, RaisedPivotOfANearlySingularMatrix) {
     const std::vector<double> expected = {1, 0.5};
     for (const orvo_cluster_analysis how : analyses) {
       SCOPED_TRACE(testing::Message() << "analysis " << how);
-      const factored_system<double> s(comm, a, cluster_options(how));
+      orvo_cluster_options options = cluster_options(how);
+      options.solver.small_pivot = std::sqrt(epsilon<double>);
+      const factored_system<double> s(comm, a, options);
       EXPECT_EQ(s.solver.statistics().whole.perturbed_pivots, 1);
       std::vector<double> x = a.times(expected);
       EXPECT_EQ(s.solve(x), ORVO_SOLVER_OK);

@@ -106,7 +106,8 @@ void check_road(const communicator& comm, sparse_system<T> a, int threads) {
   if (comm.rank() == comm.size() - 1) check_symbolic(a, road.record, road.panels.width);
 
   for (int round = 0; round < 2; ++round) {
-    road.load(caller_matrix<T, I>(a).values.data());
+    road.take_values(caller_matrix<T, I>(a).values.data());
+    road.load();
     check_storage(comm, a, road.record);
     for (auto& row : a.rows)
       for (auto& [j, value] : row) value *= -2;

@@ -168,12 +168,9 @@ TEST_P(Failures, EveryAllocationOfASolveWithChangedValues) {
   EXPECT_EQ(status, ORVO_SOLVER_OK);
 }
 
-TEST_P(Failures, EveryAllocationOfASolveThatMovesTheRows) {
-  // The large entries have left the diagonal since the analysis.
-  sparse_system<double> a(ORVO_SOLVER_GENERAL, 200);
-  a.set_ring(1, 0);
-  const caller_matrix<double> analysed(a);
-  a.set_ring(0, 1);
+/// A solve that needs another factor than the first
+void every_allocation_of_a_second_factor(const sparse_system<double>& a, const caller_matrix<double>& analysed,
+                                         const orvo_solver_options& options) {
   const caller_matrix<double> stored(a);
   const std::vector<double> b = random_values<double>(a.n());
   std::vector<double> x;
@@ -181,7 +178,7 @@ TEST_P(Failures, EveryAllocationOfASolveThatMovesTheRows) {
   bool works_again = true;
   with_failing_allocations(
       [&] {
-        const solver_handle solver(analysed.description(), on(2));
+        const solver_handle solver(analysed.description(), options);
         status = solver.status == ORVO_SOLVER_OK ? solver.factor(stored.values) : solver.status;
         x = b;
         if (status != ORVO_SOLVER_OK) return;
@@ -196,6 +193,22 @@ TEST_P(Failures, EveryAllocationOfASolveThatMovesTheRows) {
         EXPECT_TRUE(status == ORVO_SOLVER_OK ? a.backward_error(b, x) < 100 : x == b) << n;
       });
   EXPECT_EQ(status, ORVO_SOLVER_OK);
+}
+
+TEST_P(Failures, EveryAllocationOfASolveThatMovesTheRows) {
+  // The large entries have left the diagonal since the analysis.
+  sparse_system<double> a(ORVO_SOLVER_GENERAL, 200);
+  a.set_ring(1, 0);
+  const caller_matrix<double> analysed(a);
+  a.set_ring(0, 1);
+  every_allocation_of_a_second_factor(a, analysed, on(2));
+}
+
+TEST_P(Failures, EveryAllocationOfASolveThatRaisesMorePivots) {
+  const sparse_system<double> a = saddle_point<double>(4, 25, 1e5);
+  orvo_solver_options options = on(2);
+  options.no_matching = 1;
+  every_allocation_of_a_second_factor(a, caller_matrix<double>(a), options);
 }
 
 TEST_P(Failures, SolversInsideARegionGetShortTeams) {

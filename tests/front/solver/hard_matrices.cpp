@@ -32,22 +32,6 @@ template <class T>
   return solved(solver, a);
 }
 
-/// [H B^H; B 0] with a definite grid H and constraints that tie three unknowns each; the zeros are not stored.
-template <class T>
-sparse_system<T> saddle_point(int64_t side, int64_t constraints) {
-  sparse_system<T> a = random_grid<T>(ORVO_SOLVER_POSITIVE_DEFINITE, side);
-  const int64_t n = a.n();
-  a.kind = ORVO_SOLVER_HERMITIAN;
-  a.rows.resize(n + constraints);
-  random_numbers<T> next(3);
-  for (int64_t k = 0; k < constraints; ++k) {
-    a.set(n + k, (7 * k + 3) % n, next() / T(4));
-    a.set(n + k, (31 * k + 11) % n, next() / T(4));
-    a.set(n + k, 2 * k, T(1));
-  }
-  return a;
-}
-
 template <class T>
 class HardMatrices : public ::testing::Test {};
 TYPED_TEST_SUITE(HardMatrices, precisions);
@@ -265,9 +249,36 @@ TYPED_TEST(HardMatrices, BlocksAndMergedRows) {
   }
 }
 
+TYPED_TEST(HardMatrices, LongCantileversBendAsTheyShould) {
+  // Their small pivots are sound: a force F at the free end bends them by F L^3 / 3 E I.
+  using T = TypeParam;
+  constexpr int64_t beams = 20;
+  const int64_t elements = std::cbrt(2 / std::sqrt(epsilon<T>));
+  for (const orvo_solver_kind kind : {ORVO_SOLVER_SYMMETRIC, ORVO_SOLVER_GENERAL}) {
+    const sparse_system<T> a = cantilevers<T>(kind, beams, elements);
+    const caller_matrix<T> stored(a);
+    std::vector<T> b(a.n()), x;
+    const auto free_end = [&](int64_t beam) { return 2 * (beam + 1) * elements - 2; };
+    for (int64_t k = 0; k < beams; ++k) b[free_end(k)] = 3 * bending_stiffness(k) / std::pow(elements, 3);
+    for (const int threads : {1, 8}) {
+      SCOPED_TRACE(::testing::Message() << "kind " << kind << ", threads " << threads);
+      orvo_solver_options options = {};
+      options.threads = threads;
+      const solver_handle solver(stored.description(), options);
+      ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+      if (threads == 8) {
+        EXPECT_GE(solver.statistics().perturbed_pivots, beams);
+      }
+      EXPECT_EQ(solver.solve(b, x), ORVO_SOLVER_OK);
+      EXPECT_EQ(solver.statistics().iterations, 0);
+      for (int64_t k = 0; k < beams; ++k) EXPECT_LT(std::abs(x[free_end(k)] - T(1)), 0.01);
+    }
+  }
+}
+
 TYPED_TEST(HardMatrices, NetworkWithHardlyAnyGround) {
   using T = TypeParam;
-  // The last pivot is small but sound, and raised all the same. Without any ground the matrix is singular.
+  // The last pivot is small but sound. Without any ground the matrix is singular.
   constexpr int64_t side = 8;
   for (const orvo_solver_kind kind : {ORVO_SOLVER_GENERAL, ORVO_SOLVER_SYMMETRIC})
     for (const real_of<T> ground : {std::pow(epsilon<T>, real_of<T>(0.65)), real_of<T>(0)}) {
@@ -337,7 +348,9 @@ TEST(SinglePrecision, NearlyAccurateAfterARaisedPivot) {
   a.set(0, 1, 1);
   a.set(1, 0, 1);
   a.set(1, 1, 1 + 0x1p-15F);
-  const solver_handle solver(caller_matrix<float>(a).description());
+  orvo_solver_options options = {};
+  options.small_pivot = std::sqrt(epsilon<float>);
+  const solver_handle solver(caller_matrix<float>(a).description(), options);
   ASSERT_EQ(solver.factor(caller_matrix<float>(a).values), ORVO_SOLVER_OK);
   ASSERT_EQ(solver.statistics().perturbed_pivots, 1);
   const std::vector<float> b = a.times({1, 0.5F});
@@ -439,6 +452,22 @@ TEST(SaddlePoint, ScalesFollowTheValues) {
     for (int64_t i = 0; i < 512; ++i) a.set(i, i, std::pow(10, spread * powers[i]));
     ASSERT_EQ(solver.factor(caller_matrix<double>(a).values), ORVO_SOLVER_OK);
     EXPECT_TRUE(solved(solver, a)) << spread;
+  }
+}
+
+TEST(SaddlePoint, StrongConstraintsNeedLargerPivots) {
+  // Unmatched, their pivots are rounding errors with large entries below them. Only in the second factor are they
+  // raised by enough.
+  const sparse_system<double> a = saddle_point<double>(5, 50, 1e5);
+  const scratch_directory directory;
+  for (orvo_solver_options options : {orvo_solver_options{}, directory.options(0, 2)}) {
+    options.no_matching = 1;
+    const solver_handle solver(caller_matrix<double>(a).description(), options);
+    ASSERT_EQ(solver.factor(caller_matrix<double>(a).values), ORVO_SOLVER_OK);
+    for (const int64_t nrhs : {1, 3}) {
+      EXPECT_TRUE(solved(solver, a, nrhs)) << (options.directory ? "on disk" : "in memory");
+      EXPECT_LE(solver.statistics().iterations, 5);
+    }
   }
 }
 

@@ -147,6 +147,41 @@ inline sparse_system<double> convection_diffusion(int64_t side, double peclet, b
   return a;
 }
 
+/// [H B^H; B 0] with a definite grid H and constraints that tie three unknowns each; the zeros are not stored.
+template <class T>
+sparse_system<T> saddle_point(int64_t side, int64_t constraints, real_of<T> strength = 1) {
+  sparse_system<T> a = random_grid<T>(ORVO_SOLVER_POSITIVE_DEFINITE, side);
+  const int64_t n = a.n();
+  a.kind = ORVO_SOLVER_HERMITIAN;
+  a.rows.resize(n + constraints);
+  random_numbers<T> next(3);
+  for (int64_t k = 0; k < constraints; ++k) {
+    a.set(n + k, (7 * k + 3) % n, strength * next() / T(4));
+    a.set(n + k, (31 * k + 11) % n, strength * next() / T(4));
+    a.set(n + k, 2 * k, strength);
+  }
+  return a;
+}
+
+/// E I of a cantilever
+constexpr double bending_stiffness(int64_t beam) { return 1 + beam % 7; }
+
+/// Beams of elements of length 1, each held at one end. Every other node has a deflection and a slope.
+template <class T>
+sparse_system<T> cantilevers(orvo_solver_kind kind, int64_t beams, int64_t elements) {
+  constexpr double element[4][4] = {{12, 6, -12, 6}, {6, 4, -6, 2}, {-12, -6, 12, -6}, {6, 2, -6, 4}};
+  sparse_system<T> a(kind, 2 * beams * elements);
+  for (int64_t e = 0; e < beams * elements; ++e) {
+    const int64_t held = e % elements == 0 ? 2 : 0;  // of the element's unknowns
+    for (int64_t i = held; i < 4; ++i)
+      for (int64_t j = held; j < 4; ++j) {
+        T& entry = a.rows[2 * e - 2 + i][2 * e - 2 + j];
+        entry += T(bending_stiffness(e / elements) * element[i][j]);
+      }
+  }
+  return a;
+}
+
 struct row_format {
   int block_size = 1;
   bool blocks_by_rows = false;
