@@ -83,8 +83,8 @@ ORVO_CORE_API void orvo_pds_upd_block(const kernel_team& team, factor_form form,
                                       const panel_view<T, I>& target, const panel_work<T>& work);
 
 /// Factors a panel that has all its updates. Except by Cholesky, small pivots are counted and raised as make_usable in
-/// pivots.hpp has it. The team's leader counts, and gets the result: 0, the scalar column (from 1) where Cholesky failed,
-/// or -1 for a pivot that is zero or not finite. `work` holds width^2 values.
+/// pivots.hpp has it. The team's leader counts, and gets the result: 0, the scalar column (from 1) where Cholesky
+/// failed, or -1 for a pivot that is zero or not finite. `work` holds width^2 values.
 template <class T, class I>
 ORVO_CORE_API int64_t orvo_pds_fct_block(const kernel_team& team, factor_form form, const panel_view<T, I>& panel,
                                          real_of<T> threshold, T* work, pivot_counts& counts);
