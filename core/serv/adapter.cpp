@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <limits.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <mutex>
 
@@ -15,6 +16,7 @@ static std::mutex opening;  // a copy of the process can't open anything if anot
 
 void* open_adapter(const char* file, const char* symbol, lookup order) {
   const std::lock_guard turn(opening);
+  const int error_before = errno;  // a program counts on zero at its start, and METIS is opened before
   // The loader knows the folder from which it took the core. Neither the program's working directory nor a search path
   // has a say in which file is opened.
   // Its record of the core serves as a handle. So would what dlopen returns, but in a process that is just ending, that
@@ -32,6 +34,7 @@ void* open_adapter(const char* file, const char* symbol, lookup order) {
   // A sanitizer ends the program at a dlopen with RTLD_DEEPBIND, for the sake of memory that changes hands. It doesn't
   // look at dlmopen, which is the same within the core's own name space.
   void* adapter = order == lookup::own_first ? dlmopen(name_space, path, mode | RTLD_DEEPBIND) : dlopen(path, mode);
+  errno = error_before;
   return adapter ? dlsym(adapter, symbol) : nullptr;
 }
 

@@ -3,7 +3,6 @@
 // METIS only ever sees one connected component, since its time grows with the square of their number. If one holds more
 // than half of the weight, that one is cut; all others go whole to the side that is lighter so far.
 #include <algorithm>
-#include <atomic>
 #include <limits>
 
 #include "core/direct_solver/ordering/adapter.hpp"
@@ -15,13 +14,11 @@
 namespace orvo::pds {
 namespace {
 
-/// Null where the adapter can't be opened. That isn't kept: there may only have been no memory just now.
-separator_search* find_metis() {
-  static constinit std::atomic<separator_search*> known{nullptr};
-  if (separator_search* const search = known) return search;
-  void* const opened = open_adapter("liborvo_metis.so", "orvo_metis_adapter", lookup::own_first);
-  return known = reinterpret_cast<separator_search*>(opened);
-}
+/// Null where it isn't installed. It is opened together with this library. Later the process may have no file number
+/// left, no right to the folder, or another version in it. And while the program loads a plugin that solves a system as
+/// it starts, the loader has all other threads wait for that, so those of the solve could open nothing.
+separator_search* const metis =
+    reinterpret_cast<separator_search*>(open_adapter("liborvo_metis.so", "orvo_metis_adapter", lookup::own_first));
 
 /// The connected components of a graph, found breadth first
 template <class I>
@@ -90,9 +87,8 @@ ordering_status cut_component(owned_graph<I>& graph, const components<I>& all, r
 
   std::fill_n(side, n, left_side);
   if (n > 1) {
-    separator_search* const search = find_metis();
-    if (!search) return ordering_failed;
-    const ordering_status status = search({n, xadj, adjncy, weights, side, tries, balance, trial});
+    if (!metis) return ordering_failed;
+    const ordering_status status = metis({n, xadj, adjncy, weights, side, tries, balance, trial});
     if (status) return status;
   }
   if (std::count(side, side + n, side[0]) == n) std::fill_n(side, n, in_separator);
@@ -102,7 +98,7 @@ ordering_status cut_component(owned_graph<I>& graph, const components<I>& all, r
 
 }  // namespace
 
-bool has_metis() { return find_metis() != nullptr; }
+bool has_metis() { return metis != nullptr; }
 
 template <class I>
 ordering_status orvo_pds_metis_mlevelnodebisectionmultiple(const orvo_pds_metis_ctrl<I>& control, owned_graph<I>& graph,

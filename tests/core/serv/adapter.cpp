@@ -1,9 +1,13 @@
 #include <gtest/gtest.h>
+#include <link.h>
+#include <omp.h>
+#include <sys/resource.h>
 
 #include <thread>
 
 #include "orvo/fft.h"
 #include "tests/support/process.hpp"
+#include "tests/support/solver/sparse_system.hpp"
 
 using namespace orvo::test;
 
@@ -47,4 +51,28 @@ TEST(adapter, opens_while_the_process_ends) {
     fputc('x', last);
     exit(1);
   }));
+}
+
+/// Has METIS order a system.
+static bool analyses() {
+  const sparse_system<double> a = dominant_grid<double>(ORVO_SOLVER_POSITIVE_DEFINITE, 20);
+  return solver_handle(caller_matrix<double>(a).description()).status == ORVO_SOLVER_OK;
+}
+
+TEST(adapter, of_metis_is_open_before_its_first_use) {
+  if (under_sanitizer) GTEST_SKIP() << "it opens files itself, and goes through the libraries when a thread starts";
+  const auto without_files = in_process({}, [] {
+    omp_get_max_threads();  // LLVM's runtime opens a file when it starts
+    const rlimit none = {};
+    setrlimit(RLIMIT_NOFILE, &none);
+    return analyses();
+  });
+  EXPECT_EQ(without_files, true);
+
+  // While the program goes through its libraries, or loads one, no other thread can open any.
+  const auto busy = [](dl_phdr_info*, size_t, void*) {
+    std::thread(analyses).join();
+    return 1;
+  };
+  EXPECT_TRUE(copy_gets_through([&] { dl_iterate_phdr(busy, nullptr); }));
 }
