@@ -5,6 +5,8 @@
 
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
+#include <cstring>
 #include <mutex>
 
 #include "platform/system.hpp"
@@ -29,11 +31,23 @@ void* open_adapter(const char* file, const char* symbol, lookup order) {
   if (dlinfo(core, RTLD_DI_ORIGIN, folder) != 0 || dlinfo(core, RTLD_DI_LMID, &name_space) != 0) return nullptr;
 
   char path[PATH_MAX];
-  if (snprintf(path, sizeof path, "%s/%s", folder, file) >= static_cast<int>(sizeof path)) return nullptr;
-  constexpr int mode = RTLD_NOW | RTLD_LOCAL;
-  // A sanitizer ends the program at a dlopen with RTLD_DEEPBIND, for the sake of memory that changes hands. It doesn't
-  // look at dlmopen, which is the same within the core's own name space.
-  void* adapter = order == lookup::own_first ? dlmopen(name_space, path, mode | RTLD_DEEPBIND) : dlopen(path, mode);
+  const auto open_in = [&](const char* place) -> void* {
+    if (snprintf(path, sizeof path, "%s/%s", place, file) >= static_cast<int>(sizeof path)) return nullptr;
+    constexpr int mode = RTLD_NOW | RTLD_LOCAL;
+    // A sanitizer ends the program at a dlopen with RTLD_DEEPBIND, for the sake of memory that changes hands. It
+    // doesn't look at dlmopen, which is the same within the core's own name space.
+    return order == lookup::own_first ? dlmopen(name_space, path, mode | RTLD_DEEPBIND) : dlopen(path, mode);
+  };
+  void* adapter = open_in(folder);
+  if (!adapter) {  // the core may have been found through a link that has no others beside it
+    snprintf(path, sizeof path, "%s%s", folder, strrchr(self.dli_fname, '/'));
+    char* const real = canonicalize_file_name(path);  // a program may have a realpath of its own
+    if (real) {
+      *strrchr(real, '/') = '\0';
+      adapter = open_in(real);
+    }
+    free(real);
+  }
   errno = error_before;
   return adapter ? dlsym(adapter, symbol) : nullptr;
 }

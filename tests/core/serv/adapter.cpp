@@ -1,13 +1,15 @@
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <link.h>
 #include <omp.h>
 #include <sys/resource.h>
 
+#include <filesystem>
 #include <thread>
 
 #include "orvo/fft.h"
 #include "tests/support/process.hpp"
-#include "tests/support/solver/sparse_system.hpp"
+#include "tests/support/solver/on_disk.hpp"
 
 using namespace orvo::test;
 
@@ -75,4 +77,15 @@ TEST(adapter, of_metis_is_open_before_its_first_use) {
     return 1;
   };
   EXPECT_TRUE(copy_gets_through([&] { dl_iterate_phdr(busy, nullptr); }));
+}
+
+TEST(adapter, is_found_where_a_link_to_the_core_leads) {
+  const std::string core = "liborvo_core.so.1", program = std::filesystem::read_symlink("/proc/self/exe");
+  char folder[PATH_MAX];
+  ASSERT_EQ(dlinfo(dlopen(core.c_str(), RTLD_NOW | RTLD_NOLOAD), RTLD_DI_ORIGIN, folder), 0);
+  const scratch_directory links;
+  std::filesystem::create_symlink(folder + ("/" + core), links.name() + ("/" + core));
+  const std::string command =
+      std::string("LD_LIBRARY_PATH=") + links.name() + " " + program + " --gtest_filter=*metis*";
+  EXPECT_EQ(system(command.c_str()), 0);
 }
