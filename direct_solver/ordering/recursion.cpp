@@ -1,6 +1,7 @@
 // The recursion of nested dissection: by a group of threads that divides, on one thread, or forking into nested regions
 // of two.
 #include <cmath>
+#include <limits>
 
 #include "direct_solver/ordering/dissection.hpp"
 #include "direct_solver/ordering/separator.hpp"
@@ -21,7 +22,7 @@ void record(const dissection<I>& job, int64_t slot, int64_t count, int64_t last)
 class nested_regions {
  public:
   explicit nested_regions(bool allow) : allow_(allow) {
-    if (allow_) omp_set_max_active_levels(omp_get_supported_active_levels());
+    if (allow_) omp_set_max_active_levels(std::numeric_limits<int>::max());
   }
   ~nested_regions() {
     if (allow_) omp_set_max_active_levels(before_);

@@ -11,6 +11,10 @@ fail() {
   exit 1
 }
 
+if readelf -V "$build"/*.so | grep -E ' OMP_5\.(0\.|[1-9])'; then
+  fail "LLVM's OpenMP runtime, which some environments have in the place of GCC's, lacks such functions"
+fi
+
 cmake --install "$build" --prefix "$work/installed" >/dev/null
 mv installed prefix  # nothing may remember where it was put
 if grep -rlF -e "$build" -e "$root" --include='*.cmake' --include='*.pc' --include='*.h' prefix; then
