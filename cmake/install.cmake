@@ -5,7 +5,8 @@ include(CMakePackageConfigHelpers)
 set(libraries orvo orvo_tavrin_thread orvo_core)
 set_target_properties(${libraries} PROPERTIES
   VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR} INSTALL_RPATH "$ORIGIN"
-  INSTALL_RPATH_USE_LINK_PATH ON)  # AMD may lie in a folder of the user's own
+  INSTALL_RPATH_USE_LINK_PATH ON  # AMD may lie in a folder of the user's own
+  BUILD_WITH_INSTALL_RPATH ON)    # a build's own gets empty entries, which stand for the working directory
 install(TARGETS ${libraries} EXPORT orvo LIBRARY INCLUDES DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
 
 # The headers, with every prototype spelled out

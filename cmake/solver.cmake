@@ -21,7 +21,7 @@ else()
                      COMMAND sed -i "s/libmetis\\.so/libomet.so\\x00/" ${own_metis})
   target_sources(orvo_metis PRIVATE ${own_metis})
   target_link_libraries(orvo_metis PRIVATE ${own_metis})
-  set_target_properties(orvo_metis PROPERTIES BUILD_RPATH "$ORIGIN" INSTALL_RPATH "$ORIGIN")
+  set_target_properties(orvo_metis PROPERTIES INSTALL_RPATH "$ORIGIN")
   install(FILES ${own_metis} DESTINATION ${CMAKE_INSTALL_LIBDIR})
 endif()
 

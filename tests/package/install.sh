@@ -11,6 +11,9 @@ fail() {
   exit 1
 }
 
+if readelf -d "$build"/*.so | grep -E 'PATH.*(\[:|::|:\])'; then
+  fail "an empty entry in a run path has the loader look into the working directory"
+fi
 if readelf -V "$build"/*.so | grep -E ' OMP_5\.(0\.|[1-9])'; then
   fail "LLVM's OpenMP runtime, which some environments have in the place of GCC's, lacks such functions"
 fi
