@@ -56,7 +56,7 @@ struct symmetric_block {
   }
 
   /// Eliminates columns k and k + 1 with their 2 x 2 block, which has one eigenvalue of each sign.
-  bool eliminate_two(int64_t k, pivot_counts& counts) const {
+  bool eliminate_two(int64_t k, R threshold, pivot_counts& counts) const {
     T* __restrict x1 = column(k);
     T* __restrict x2 = column(k + 1);
     x1[k] = diagonal(k);
@@ -66,6 +66,10 @@ struct symmetric_block {
       ++counts.positive;
       ++counts.negative;
     }
+    // The first diagonal entry is smaller than the one beside it, so one eigenvalue is small, or both are.
+    const R small = std::abs(threshold);
+    if (magnitude(x1[k + 1]) < small) counts.perturbed += magnitude(x2[k + 1]) < small ? 2 : 1;
+
     const pair_inverse<T> inverse(hermitian, x1[k], x1[k + 1], x2[k + 1]);
     for (int64_t j = k + 2; j < n; ++j) {
       const T l1 = inverse.first(x1[j], x2[j]);
@@ -119,7 +123,7 @@ int64_t orvo_pds_sytf2(bool hermitian, int64_t n, T* a, int64_t lda, I* pivots, 
       if (!A.eliminate_one(k, threshold, counts)) return -1;
     } else {
       std::fill_n(pivots + k, 2, static_cast<I>(-(row + 1)));
-      if (!A.eliminate_two(k, counts)) return -1;
+      if (!A.eliminate_two(k, threshold, counts)) return -1;
     }
     k += size;
   }

@@ -312,6 +312,20 @@ TYPED_TEST(HardMatrices, NetworkWithHardlyAnyGround) {
     }
 }
 
+TYPED_TEST(HardMatrices, TinyPairOfPivots) {
+  using T = TypeParam;
+  sparse_system<T> a(ORVO_SOLVER_SYMMETRIC, 3);
+  a.set(0, 0, T(1));
+  a.set(1, 2, T(100 * epsilon<T>));
+  orvo_solver_options options = {};
+  options.no_matching = 1;
+  const caller_matrix<T> stored(a);
+  const solver_handle solver(stored.description(), options);
+  ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+  EXPECT_EQ(solver.statistics().perturbed_pivots, 2) << "rounding may have made it";
+  EXPECT_TRUE(solved(solver, a));
+}
+
 TEST(NewValues, MoveTheRowsWithTheLargeEntries) {
   // First the diagonal has them, then the entries beside it, then the diagonal again.
   const struct {
