@@ -136,7 +136,9 @@ class typed_solver final : public orvo_solver {
     moduli_.clear();
     forget_trouble();
     record({});
-    raises_all_small_ = false;
+    // A Schur complement and solves within the last rows aren't checked, and a pivot of 0 that is hardly raised can
+    // spoil them.
+    raises_all_small_ = problem_.plan.last_count > 0;
     other_factors_tried_ = false;
     if (rows() > 0) {
       problem_.matrix.set_values(static_cast<const T*>(values));

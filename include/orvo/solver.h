@@ -75,8 +75,8 @@ typedef struct {
   int no_matching;   /* don't permute and scale large entries towards the diagonal */
   int single_pivots; /* no 2 x 2 pivots */
   /* Smaller pivots, relative to the largest entry, are raised to it. 0: only those that rounding may have made, and all
-   * below sqrt(eps) where x would be inaccurate. < 0: never; then a pivot of 0 ends as SINGULAR, also of a regular
-   * matrix: pivots are sought only among neighbouring columns. */
+   * below sqrt(eps) with last_rows or where x would be inaccurate. < 0: never; then a pivot of 0 ends as SINGULAR, also
+   * of a regular matrix: pivots are sought only among neighbouring columns. */
   double small_pivot;
   int merge_percent;        /* 1 to 100: neighbouring rows so much alike form dense blocks of varying size */
   const int64_t* last_rows; /* (block) rows, from 0, to be eliminated last, in this order */

@@ -69,6 +69,32 @@ TYPED_TEST(Extras, SchurComplement) {
     }
 }
 
+TEST(SchurComplement, OfASaddlePoint) {
+  // With last rows nothing is matched, so some constraints have a pivot of 0 with large entries below it.
+  const sparse_system<double> a = saddle_point<double>(4, 5, 1e5);
+  const caller_matrix<double> stored(a);
+  const std::vector<int64_t> last = {5, 8};
+  orvo_solver_options options = {};
+  options.threads = 1;
+  options.last_rows = last.data();
+  options.last_count = std::ssize(last);
+  options.last_use = ORVO_SOLVER_SCHUR_ONLY;
+  const solver_handle solver(stored.description(), options);
+  ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+  ASSERT_GT(solver.statistics().perturbed_pivots, 0);
+  double s[4];
+  ASSERT_EQ(orvo_solver_get_schur(solver.get(), s), ORVO_SOLVER_OK);
+
+  // [A11 A12; A21 A22] x = [0; S x2]
+  const double x2[] = {1, 2};
+  std::vector<double> b(a.n()), x;
+  for (int i = 0; i < 2; ++i) b[last[i]] = s[2 * i] * x2[0] + s[2 * i + 1] * x2[1];
+  const solver_handle whole(stored.description());
+  ASSERT_EQ(whole.factor(stored.values), ORVO_SOLVER_OK);
+  ASSERT_EQ(whole.solve(b, x), ORVO_SOLVER_OK);
+  for (int i = 0; i < 2; ++i) EXPECT_NEAR(x[last[i]], x2[i], 1e-6);
+}
+
 TYPED_TEST(Extras, Diagonals) {
   using T = TypeParam;
   for (const orvo_solver_kind kind : all_kinds) {
