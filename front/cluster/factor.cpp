@@ -11,17 +11,12 @@
 namespace orvo::cluster {
 namespace {
 
-void forget_outcome(orvo_solver_statistics& statistics) {
-  statistics.perturbed_pivots = statistics.positive_pivots = statistics.negative_pivots = 0;
-  statistics.failed_row = -1;
-}
-
-/// Rank 0 takes the values, and all ranks get the threshold for small pivots.
-template <class T, class Take>
-real_of<T> threshold_after(const job& agreed, bool raise_all_small, Take&& take_values) {
+/// The threshold for small pivots, to all ranks. Rank 0 gives the matrix's largest modulus.
+template <class T, class Largest>
+real_of<T> threshold_for(const job& agreed, bool raise_all_small, Largest&& largest) {
   real_of<T> threshold = 0;
   on_root(agreed.comm,
-          [&] { threshold = solver::relative_threshold<real_of<T>>(agreed.options, raise_all_small) * take_values(); });
+          [&] { threshold = solver::relative_threshold<real_of<T>>(agreed.options, raise_all_small) * largest(); });
   agreed.comm.bcast(&threshold, 1);
   return threshold;
 }
@@ -117,17 +112,10 @@ pds::factor_result store_road<T, I>::run_driver(real_of<T> threshold, int64_t fa
 }
 
 template <class T, class I>
-void store_road<T, I>::take_values(const T* values) {
-  forget_outcome(this->statistics.whole);
-  solves.forget_values();
-  on_root(job_.comm, [&] { matrix->set_values(values); });
-}
-
-template <class T, class I>
 void store_road<T, I>::factor_present_values(bool raise_all_small) {
   const communicator& comm = job_.comm;
   orvo_solver_statistics& whole = this->statistics.whole;
-  const real_of<T> threshold = threshold_after<T>(job_, raise_all_small, [&] {
+  const real_of<T> threshold = threshold_for<T>(job_, raise_all_small, [&] {
     prepare_factor();
     return solver::follow_values(*matrix, scales);
   });
@@ -171,18 +159,11 @@ void structure_road<T, I>::prepare_factor() {
 }
 
 template <class T, class I>
-void structure_road<T, I>::take_values(const T* values) {
-  forget_outcome(this->statistics.whole);
-  solves.forget_values();
-  on_root(job_.comm, [&] { matrix->set_values(values); });
-}
-
-template <class T, class I>
 void structure_road<T, I>::factor_present_values(bool raise_all_small) {
   orvo_solver_statistics& whole = this->statistics.whole;
   load();
   together(job_.comm, [&] { prepare_factor(); });
-  record.fct_aux = threshold_after<T>(job_, raise_all_small, [&] {
+  record.fct_aux = threshold_for<T>(job_, raise_all_small, [&] {
     solver::scaling<T> none;
     return solver::follow_values(*matrix, none);
   });
@@ -203,8 +184,6 @@ void structure_road<T, I>::factor_present_values(bool raise_all_small) {
 
 #define INSTANTIATE(T, I)                                                        \
   template pds::factor_result store_road<T, I>::run_driver(real_of<T>, int64_t); \
-  template void store_road<T, I>::take_values(const T*);                         \
-  template void structure_road<T, I>::take_values(const T*);                     \
   template void store_road<T, I>::factor_present_values(bool);                   \
   template void structure_road<T, I>::factor_present_values(bool);
 ORVO_PDS_FOR_EACH_TYPE(INSTANTIATE)

@@ -24,14 +24,12 @@ namespace orvo::cluster {
 template <class T, class I, class Substitution>
 class led_solve {
  public:
-  /// `matrix` is read on rank 0 only. The road's statistics tell of the factorization, and run() adds those of the
-  /// solve.
-  led_solve(const job& agreed, std::optional<solver::checked_matrix<T, I>>& matrix, solve_memory<T, I>& memory,
-            Substitution& substitution, const orvo_solve_options& options, shared_road<T>& road)
+  /// The road's statistics tell of the factorization, and run() adds those of the solve.
+  led_solve(const job& agreed, shared_road<T, I>& road, Substitution& substitution, const orvo_solve_options& options)
       : job_(agreed),
         comm_(agreed.comm),
-        matrix_(matrix ? *matrix : memory.copy),
-        memory_(memory),
+        matrix_(road.matrix ? *road.matrix : road.solves.copy),
+        memory_(road.solves),
         substitution_(substitution),
         options_(options),
         road_(road),
@@ -267,7 +265,7 @@ class led_solve {
   solve_memory<T, I>& memory_;
   Substitution& substitution_;
   const orvo_solve_options& options_;
-  shared_road<T>& road_;
+  shared_road<T, I>& road_;
   orvo_solver_statistics& statistics_;
   const solver::refinement_rules rules_;
   int64_t nrhs_ = 0;  // of the last request

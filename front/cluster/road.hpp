@@ -23,6 +23,7 @@
 #pragma once
 
 #include "front/cluster/job.hpp"
+#include "front/cluster/solve_memory.hpp"
 
 namespace orvo::cluster {
 
@@ -51,7 +52,7 @@ class road {
 
 /// What the store road and the structure road share. As on the single machine, only the least of the small pivots are
 /// raised by default, and all of them in another factor where x stays inaccurate.
-template <class T>
+template <class T, class I>
 class shared_road : public road<T> {
  public:
   void factor(const T* values) final {
@@ -71,12 +72,24 @@ class shared_road : public road<T> {
   /// Of the present values; called twice, it makes the first one again.
   void make_other_factor() { make_factor(!all_raised_); }
 
+  /// The first step of factor()
+  void take_values(const T* values) {
+    orvo_solver_statistics& whole = this->statistics.whole;
+    whole.perturbed_pivots = whole.positive_pivots = whole.negative_pivots = 0;
+    whole.failed_row = -1;
+    solves.forget_values();
+    on_root(job_.comm, [&] { matrix->set_values(values); });
+  }
+
+  // On rank 0
+  std::optional<solver::checked_matrix<T, I>> matrix;
   bool other_factor_tried = false;  // in vain, for the present values
+
+  solve_memory<T, I> solves;
 
  protected:
   explicit shared_road(const job& agreed) : job_(agreed) {}
 
-  virtual void take_values(const T* values) = 0;
   virtual void factor_present_values(bool raise_all_small) = 0;
 
   const job& job_;

@@ -135,13 +135,13 @@ class structure_substitution {
 template <class T, class I>
 void store_road<T, I>::solve(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options) {
   store_substitution<T, I> substitution(job_, *this, options);
-  led_solve(job_, matrix, solves, substitution, options, *this).run(nrhs, b, x);
+  led_solve(job_, *this, substitution, options).run(nrhs, b, x);
 }
 
 template <class T, class I>
 void structure_road<T, I>::solve(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options) {
   structure_substitution<T, I> substitution(job_, record, options);
-  led_solve(job_, matrix, solves, substitution, options, *this).run(nrhs, b, x);
+  led_solve(job_, *this, substitution, options).run(nrhs, b, x);
 }
 
 #define INSTANTIATE(T, I)                                                                  \

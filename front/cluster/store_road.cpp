@@ -13,7 +13,7 @@ bool works_in_quarters(const job& agreed) { return agreed.comm.size() == 2 && ag
 }  // namespace
 
 template <class T, class I>
-store_road<T, I>::store_road(const job& agreed) : shared_road<T>(agreed) {
+store_road<T, I>::store_road(const job& agreed) : shared_road<T, I>(agreed) {
   const int64_t one_a_rank = std::bit_ceil(static_cast<unsigned>(agreed.comm.size()));
   store.l_factors = &l_factor;
   store.u_factors = &u_factor;

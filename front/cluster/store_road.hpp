@@ -2,27 +2,23 @@
 // the others help it order a large graph and count the columns.
 #pragma once
 
-#include <optional>
-
 #include "cluster_solver/rank_factor.hpp"
 #include "core/cluster/rank_store.hpp"
 #include "core/serv/work_buffer.hpp"
 #include "direct_solver/factor/schemes.hpp"
 #include "front/cluster/road.hpp"
-#include "front/cluster/solve_memory.hpp"
 #include "front/solver/analysis/analysis.hpp"
 
 namespace orvo::cluster {
 
 template <class T, class I>
-class store_road final : public shared_road<T> {
+class store_road final : public shared_road<T, I> {
  public:
   explicit store_road(const job& agreed);
   ~store_road() override { release_store(store); }
   store_road(const store_road&) = delete;
 
   void analyse(const orvo_solver_matrix& a) override;
-  void take_values(const T* values) override;
   void solve(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options) override;
 
   /// The layer's driver alone, on the values that factor() has taken
@@ -31,10 +27,10 @@ class store_road final : public shared_road<T> {
   int64_t leaves;  // of the tree
   solver::panel_limits panels;
   int64_t large_graph = 10'000;  // nodes; a smaller one rank 0 orders alone
-  solve_memory<T, I> solves;
+  using shared_road<T, I>::solves;
 
   // On rank 0 only
-  std::optional<solver::checked_matrix<T, I>> matrix;
+  using shared_road<T, I>::matrix;
   solver::scaling<T> scales;
   solver::analysis<I> plan;
   array<I> panel_bounds, tree_ranks;  // the map, as the factorization will compute it
@@ -53,7 +49,7 @@ class store_road final : public shared_road<T> {
   } sizes = {};
 
  private:
-  using shared_road<T>::job_;
+  using shared_road<T, I>::job_;
 
   void factor_present_values(bool raise_all_small) override;
   void count_columns(const solver::compressed_rows<I>& graph, const I* perm, const I* inverse, const I* parent,

@@ -42,7 +42,7 @@ void store_from_zero(I* pairs, int64_t k, range supernodes) {
 }  // namespace
 
 template <class T, class I>
-structure_road<T, I>::structure_road(const job& agreed) : shared_road<T>(agreed) {
+structure_road<T, I>::structure_road(const job& agreed) : shared_road<T, I>(agreed) {
   const unsigned ranks = agreed.comm.size(), threads = agreed.options.threads;
   record.comm = agreed.comm.handle();
   record.n = static_cast<I>(agreed.shape.n);

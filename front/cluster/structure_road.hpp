@@ -2,36 +2,32 @@
 // steps then work.
 #pragma once
 
-#include <optional>
-
 #include "front/cluster/distributed_analysis.hpp"
 #include "front/cluster/road.hpp"
-#include "front/cluster/solve_memory.hpp"
 
 namespace orvo::cluster {
 
 template <class T, class I>
-class structure_road final : public shared_road<T> {
+class structure_road final : public shared_road<T, I> {
  public:
   explicit structure_road(const job& agreed);
   ~structure_road() override { release_arrays(record); }
   structure_road(const structure_road&) = delete;
 
   void analyse(const orvo_solver_matrix& a) override;
-  void take_values(const T* values) override;
   void solve(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options) override;
 
   /// Rank 0's values into every rank's share of the factor. The record's tree table and map then count from 0.
   void load();
 
   solver::panel_limits panels;
-  solve_memory<T, I> solves;
+  using shared_road<T, I>::matrix;
+  using shared_road<T, I>::solves;
   structure<I> record = {};
   distribution<I> tables;
-  std::optional<solver::checked_matrix<T, I>> matrix;  // on rank 0
 
  private:
-  using shared_road<T>::job_;
+  using shared_road<T, I>::job_;
 
   void factor_present_values(bool raise_all_small) override;
   void deal_rows();
