@@ -111,7 +111,7 @@ struct orvo_cpds_solver_struct {
   I max_first_colcnt;  // the tallest supernode
   int64_t* u_level_offsets;
   I *pivots2, *pivots;  // interchanges of columns and of rows
-  double fct_aux;       // smaller pivots are raised to this; set before each factorization
+  double fct_aux;       // the threshold for small pivots; set before each factorization
   I* snode_done;
 
   // ---- work

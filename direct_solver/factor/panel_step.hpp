@@ -19,7 +19,7 @@ template <class T, class I>
 struct factor_job {
   factor_structure<I> structure;
   factor_form form;
-  real_of<T> threshold = 0;  // smaller pivots are raised to it
+  real_of<T> threshold = 0;  // for small pivots, as in core/direct_solver/kernels/pivots.hpp
   matrix_entries<T, I> entries;
   I* super_done = nullptr;  // a flag for each panel, 0 before
 };

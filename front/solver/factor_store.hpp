@@ -38,7 +38,8 @@ class factor_store {
  public:
   virtual ~factor_store() = default;
 
-  /// Factors the problem's present values with its present scales; smaller pivots than `threshold` are raised to it.
+  /// Factors the problem's present values with its present scales. `threshold` is that of make_usable in
+  /// core/direct_solver/kernels/pivots.hpp.
   virtual factor_outcome factor(real_of<T> threshold) = 0;
 
   /// Substitutes with the factor, without refinement: the options' operation, step, sweeps and restrictions to the last

@@ -29,8 +29,8 @@ struct progress_listener {
 };
 
 /// The layer's threshold for small pivots, relative to the matrix's largest modulus. A regular matrix may have small
-/// ones, as that of a thin plate, and x suffers where they are raised. So by default, which is a threshold below 0,
-/// only those are that rounding may have made, unless x has proved inaccurate (`all_small`).
+/// pivots, as that of a thin plate has, and x suffers where they are raised. So by default only the least are, which
+/// rounding may have made: the threshold is then below 0. `all_small` is for an x that has proved inaccurate.
 template <class R>
 R relative_threshold(const orvo_solver_options& options, bool all_small) {
   const double asked = options.small_pivot;

@@ -154,9 +154,9 @@ class typed_solver final : public orvo_solver {
     return !raises_all_small_ && problem_.options.small_pivot == 0 && statistics_.perturbed_pivots > 0;
   }
 
-  /// Calls attempt(), which is to factor the present values, first with all small pivots raised, if there are any,
-  /// and then with every row at the place that the matching gives it, until it returns true. Most matrices
-  /// have better pivots where their rows stay, but not all. If the rows have moved, `first` is the arrangement before.
+  /// Calls attempt(), which is to factor the present values, until it returns true: first with all small pivots raised,
+  /// if there are any, then with every row at the place that the matching gives it. Most matrices have better pivots
+  /// where their rows stay, but not all. If the rows have moved, `first` is the arrangement before.
   template <class Attempt>
   bool succeeds_otherwise(std::optional<arrangement>& first, Attempt&& attempt) {
     if (pivots_may_rise()) {

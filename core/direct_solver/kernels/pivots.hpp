@@ -21,8 +21,8 @@ bool is_finite(T x) {
   return std::isfinite(std::real(x)) && std::isfinite(std::imag(x));
 }
 
-/// Smaller pivots are raised to this modulus. By a threshold t < 0 those below |t| are small, but only the ones that
-/// rounding may have made are raised.
+/// Pivots below |threshold| are small. Those below this modulus are raised to it: all small ones, or with a threshold
+/// below 0 only what rounding may have made.
 template <class R>
 R least_pivot(R threshold) {
   const R made_by_rounding = 64 * std::sqrt(std::numeric_limits<R>::epsilon());

@@ -15,8 +15,8 @@ namespace {
 /// Beyond this exponent the product of two scales leaves the range of the type.
 template <class R>
 constexpr double largest_exponent = sizeof(R) == sizeof(double) ? 508 : 60;
-/// Pivots below the square root of eps are raised. Those of the symmetric kinds keep a larger distance from that, so
-/// that their inertia is sure.
+/// Pivots below the square root of eps are taken for small. Those of the symmetric kinds keep a larger distance from
+/// that, so that their inertia is sure.
 constexpr double weak_in_symmetric = 1e-4, weak_in_general = 1e-6;
 /// The scales are kept until the largest scaled modulus is so many times the least matched one.
 constexpr double greatest_drift = 16;
@@ -135,8 +135,8 @@ matched_columns<I> match_and_scale(const checked_matrix<T, I>& a, scaling<T>& sc
   scales.scale = std::move(scale);
   scales.matched = std::move(matched);
   const double weak = a.one_triangle() ? weak_in_symmetric : weak_in_general;
-  const double raised = std::sqrt(std::numeric_limits<real>::epsilon());
-  return describe(graph, found, std::max(weak, raised));
+  const double small = std::sqrt(std::numeric_limits<real>::epsilon());
+  return describe(graph, found, std::max(weak, small));
 }
 
 template <class T, class I>

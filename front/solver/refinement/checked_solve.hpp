@@ -122,7 +122,7 @@ refinement_rules rules_for(orvo_solver_kind kind, const orvo_solve_options& opti
   return rules;
 }
 
-/// The same while there is another factor to try, with which x may be right at once: it must become so by corrections.
+/// The rules while there is another factor to try. With that one x may be right at once, so a few corrections must do.
 inline refinement_rules without_iterations(refinement_rules rules) {
   rules.acceptable = rules.stalled;
   rules.max_iterations = rules.max_corrections;
