@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <limits>
 #include <numeric>
+#include <queue>
 
 #include "core/direct_solver/factor.hpp"
 #include "front/solver/analysis/matching.hpp"
@@ -51,6 +52,43 @@ cost_graph<I> costs_of(const checked_matrix<T, I>& a) {
     if (mirrored && i != j) graph.edges[next[j]++] = {cost, i, p};
   });
   return graph;
+}
+
+/// The matching leaves to the rows all the scale that it can. A large entry that stands alone then makes the rest of
+/// its row tiny, but not the rest of its column: A x = b is none the worse for it, while A^T x = b loses that row. So
+/// row i and column i meet halfway, as those of a symmetric matrix do.
+template <class I>
+void share_scales(const cost_graph<I>& graph, matching<I>& found) {
+  const I n = static_cast<I>(graph.size());
+  // From the duals of each row to those of its column: the whole way, of which half keeps half of every slack.
+  array<double> shift(n);
+  for (I i = 0; i < n; ++i) shift[i] = found.column_dual[i] - found.row_dual[i];
+
+  // No entry (i, j) gets above 1 if row i shifts by at most its slack more than the row that is matched to j. Else that
+  // row follows. Followers go on with the largest shift first, as in Dijkstra's search, so that each does so once.
+  using follower = std::pair<double, I>;
+  std::priority_queue<follower, array<follower>> followers;
+  const auto take_along = [&](I i) {
+    for (I e = graph.start[i]; e < graph.start[i + 1]; ++e) {
+      const I j = graph.edges[e].column, k = found.row_of_column[j];
+      const double slack = std::max(graph.edges[e].cost - found.row_dual[i] - found.column_dual[j], 0.0);
+      if (shift[i] - slack <= shift[k]) continue;
+      shift[k] = shift[i] - slack;
+      followers.emplace(shift[k], k);
+    }
+  };
+  for (I i = 0; i < n; ++i) take_along(i);
+  while (!followers.empty()) {
+    const auto [size, i] = followers.top();
+    followers.pop();
+    if (size == shift[i]) take_along(i);
+  }
+
+  for (I j = 0; j < n; ++j) {
+    const I i = found.row_of_column[j];
+    found.row_dual[i] += shift[i] / 2;
+    found.column_dual[j] -= shift[i] / 2;
+  }
 }
 
 template <class I>
@@ -122,7 +160,8 @@ template <class T, class I>
 matched_columns<I> match_and_scale(const checked_matrix<T, I>& a, scaling<T>& scales) {
   using real = real_of<T>;
   const cost_graph<I> graph = costs_of(a);
-  const matching<I> found = cheapest_matching(graph);
+  matching<I> found = cheapest_matching(graph);
+  if (!a.one_triangle()) share_scales(graph, found);
   array<uint8_t> matched(a.rows.entries(), 0);
   for (const I e : found.edge_of_row) matched[graph.edges[e].entry] = 1;
 

@@ -82,6 +82,31 @@ TYPED_TEST(HardMatrices, PermutedAndBadlyScaled) {
   }
 }
 
+TYPED_TEST(HardMatrices, GivenValuesByLargeEntries) {
+  // Two unknowns, each with a large entry of its own, or coupled by large entries. The rest of their rows matters to
+  // A^T x = b, and the rest of their columns to A x = b.
+  using T = TypeParam;
+  const T large = real_of<T>(1e30);
+  for (const T coupling : {T(1), large}) {
+    sparse_system<T> a(ORVO_SOLVER_GENERAL, 3);
+    for (int64_t i = 0; i < 3; ++i)
+      for (int64_t j = 0; j < 3; ++j) a.set(i, j, 1);
+    a.set(0, 0, large);
+    a.set(1, 1, large);
+    a.set(0, 1, coupling);
+    a.set(1, 0, -coupling);
+    const caller_matrix<T> stored(a);
+    const solver_handle solver(stored.description());
+    ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+    for (const auto operation : {ORVO_SOLVER_PLAIN, ORVO_SOLVER_TRANSPOSED, ORVO_SOLVER_CONJUGATE_TRANSPOSED}) {
+      orvo_solve_options options = {};
+      options.operation = operation;
+      EXPECT_TRUE(solved(solver, a, 1, options)) << coupling << " " << operation;
+      EXPECT_EQ(solver.statistics().iterations, 0) << coupling << " " << operation;
+    }
+  }
+}
+
 TYPED_TEST(HardMatrices, OddPatterns) {
   using T = TypeParam;
   const struct {
@@ -405,7 +430,9 @@ TYPED_TEST(HardMatrices, ProductsThatVanishOrOverflow) {
     for (int64_t k = 0; k < 4; ++k)
       if (system.a[k] != 0) a.set(k / 2, k % 2, system.a[k]);
     const caller_matrix<T> stored(a);
-    const solver_handle solver(stored.description());
+    orvo_solver_options options = {};
+    options.no_matching = 1;  // scaled, the first one would have sound pivots
+    const solver_handle solver(stored.description(), options);
     ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
     std::vector<T> b = a.times({-system.x, system.x, system.x, -system.x}), x;
     EXPECT_EQ(solver.solve(b, x, 2), system.status);
