@@ -49,7 +49,7 @@ real_of<T> modulus(real_of<T> factor, T z) {
 template <class R>
 constexpr R large_x = 0x1p64;
 template <class R>
-constexpr R large_b = std::numeric_limits<R>::max() * std::numeric_limits<R>::epsilon();
+constexpr R large_b = std::numeric_limits<R>::max() / large_x<R>;
 
 /// Refines a few columns together; those that are still at work move to the front of the work space.
 template <class T>
@@ -107,7 +107,9 @@ class refinement {
 
   /// 1 if an entry of x is large enough for all products
   R enlarging_factor(const T* b, const T* x) const {
-    constexpr R sufficient = limits::min() / limits::epsilon();
+    // Smaller products lose digits, and larger ones do so where the program flushes denormal numbers.
+    const volatile R least_normal = limits::min();
+    const R sufficient = limits::min() / limits::epsilon() / (least_normal / 2 > 0 ? 1 : limits::epsilon());
     const R least_entry = std::min(system_.least_entry, R(1));  // x itself must not be tiny, either
     if (std::any_of(x, x + n_, [=](T value) { return magnitude(value) * least_entry >= sufficient; })) return 1;
     const R of_x = large_x<R> / largest_modulus(n_, x, system_.threads);
@@ -269,8 +271,9 @@ void measure_residuals(const linear_system<T>& system, int64_t nrhs, const T* co
       residual[i] = given[i] - residual[i];
       const R size = modulus(R(1), residual[i]);
       const R sum = bound[i] + modulus(unit, given[i]);
-      if (size == 0) return R(0);  // also where a program flushes denormal numbers, and the least sum is 0
-      return size / std::clamp(sum, limits::denorm_min(), limits::max()) * unit;
+      // A row of zeros, or one of tiny products where the program flushes denormal numbers
+      if (sum == 0) return R(size == 0 ? 0 : 1);
+      return size / std::min(sum, limits::max()) * unit;
     });
     const double size = largest_modulus(n, residual, system.threads);
     if (std::isfinite(size))

@@ -11,6 +11,16 @@ template <class T>
 class Refinement : public ::testing::Test {};
 TYPED_TEST_SUITE(Refinement, precisions);
 
+/// As in a program built with -ffast-math
+class flushed_denormals {
+ public:
+  flushed_denormals() { _mm_setcsr(before_ | _MM_FLUSH_ZERO_ON | _MM_DENORMALS_ZERO_ON); }
+  ~flushed_denormals() { _mm_setcsr(before_); }
+
+ private:
+  const unsigned int before_ = _mm_getcsr();
+};
+
 // Where |A| |x| overflows, or the modulus of a complex number, rows would be divided by infinity. Where the products
 // vanish, so would the residual.
 TYPED_TEST(Refinement, JudgesNumbersNearTheEndsOfTheRange) {
@@ -86,10 +96,10 @@ TYPED_TEST(Refinement, PassesOverAnUnknownThatNoEquationHas) {
   }
   const std::vector<T> b = {1, 0};
   std::vector<T> x = b;
-  const unsigned int control = _mm_getcsr();
-  _mm_setcsr(control | _MM_FLUSH_ZERO_ON | _MM_DENORMALS_ZERO_ON);  // as in a program built with -ffast-math
-  EXPECT_TRUE(solver::refine(system, 1, b.data(), x.data(), rules).accurate);
-  _mm_setcsr(control);
+  {
+    const flushed_denormals flushed;
+    EXPECT_TRUE(solver::refine(system, 1, b.data(), x.data(), rules).accurate);
+  }
 
   x[1] = limits::infinity();
   EXPECT_FALSE(solver::refine(system, 1, b.data(), x.data(), rules).accurate);
@@ -117,4 +127,57 @@ TYPED_TEST(Refinement, JudgesAnXThatHasBecomeTiny) {
   const std::vector<T> b = {tiny, 0};
   std::vector<T> x = {1, 0};
   EXPECT_FALSE(solver::refine(system, 1, b.data(), x.data(), {.acceptable = 1e-4}).accurate);
+}
+
+// [1 0; 0 last] x = b: the last row is so small beside the first that its residual is flushed, or the sum of its
+// moduli.
+TYPED_TEST(Refinement, SeesAWrongXThoughDenormalNumbersAreFlushed) {
+  using T = TypeParam;
+  using limits = std::numeric_limits<real_of<T>>;
+  constexpr real_of<T> tiny = 16 * limits::min();
+  const flushed_denormals flushed;
+  const struct {
+    real_of<T> last, first_b, last_x;
+    bool regular;
+  } systems[] = {{1, 2 * limits::min() / limits::epsilon(), real_of<T>(0.97) * tiny, true}, {0, 1, 0, false}};
+  for (const auto& [last, first_b, last_x, regular] : systems) {
+    const auto multiply = [last](int64_t, const auto* x, auto* y) {
+      y[0] = x[0];
+      y[1] = last * x[1];
+    };
+    solver::linear_system<T> system;
+    system.n = 2;
+    system.multiply = multiply;
+    system.multiply_moduli = multiply;
+    system.solve = [](int64_t, const T* b, T* x) { std::copy_n(b, 2, x); };
+    const std::vector<T> b = {first_b, tiny};
+    std::vector<T> x = {first_b, last_x};
+    EXPECT_EQ(solver::refine(system, 1, b.data(), x.data(), {.acceptable = 1e-4}).accurate, regular);
+    EXPECT_EQ(x == b, regular);
+  }
+}
+
+// The small pivot of [stiff -stiff; 0 1] was raised, so the first x is far too small. It must have room to grow, though
+// a stored entry that means nothing asks for large numbers.
+TEST(RefinementInSinglePrecision, LeavesRoomForTheRightX) {
+  constexpr float stiff = 0x1p45, raised = 0x1p33;
+  const auto multiply = [](float sign) {
+    return [sign](int64_t, const float* x, float* y) {
+      y[0] = stiff * x[0] + sign * stiff * x[1];
+      y[1] = x[1];
+    };
+  };
+  solver::linear_system<float> system;
+  system.n = 2;
+  system.least_entry = 1e-26F;
+  system.multiply = multiply(-1);
+  system.multiply_moduli = multiply(1);
+  system.solve = [](int64_t, const float* b, float* x) {
+    x[1] = b[1] / raised;
+    x[0] = b[0] / stiff + x[1];
+  };
+  const std::vector<float> b = {0, 1};
+  std::vector<float> x = {1 / raised, 1 / raised};
+  EXPECT_TRUE(solver::refine(system, 1, b.data(), x.data(), {.acceptable = 1e-4}).accurate);
+  EXPECT_EQ(x, std::vector<float>(2, 1));
 }
