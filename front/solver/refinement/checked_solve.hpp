@@ -115,6 +115,7 @@ refinement_rules rules_for(orvo_solver_kind kind, const orvo_solve_options& opti
   if (options.changed_values) {
     if (options.tolerance > 0) rules.acceptable = std::max(options.tolerance, rules.target);
     rules.target = rules.acceptable;
+    rules.target_if_far = 4 * eps;
   }
   rules.may_be_singular = small_pivots;
   rules.stalled = small_pivots ? std::clamp(100 * eps, rules.target, rules.acceptable) : rules.acceptable;

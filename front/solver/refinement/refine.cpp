@@ -134,15 +134,25 @@ class refinement {
       active = improve(active, b, x, best);
 
     const int64_t corrections = result.iterations;
+    bool in_vain = false;
     for (int64_t j = 0; j < count; ++j) {
       const T* b_j = b + j * n_;
       T* x_j = x + j * n_;
       int64_t iterations = corrections;
+      const auto is_accurate = [&](bool iterated) {
+        return best[j].backward_error <= rules_.acceptable && !drifts(best[j], b_j, x_j, iterated);
+      };
       const bool stalled = best[j].backward_error > rules_.stalled;
-      // After one column that can't be made accurate, the others don't change the verdict.
-      if (stalled && result.accurate) iterate_column(b_j, x_j, best[j], iterations);
-      const double error = best[j].backward_error;
-      result.include({error <= rules_.acceptable && !drifts(best[j], b_j, x_j, stalled), iterations, error});
+      bool accurate = !stalled && is_accurate(false);
+      const double target = stalled ? rules_.target : rules_.target_if_far;
+      if (!accurate && !in_vain && best[j].exceeds(target)) {
+        iterate_column(b_j, x_j, best[j], target, iterations);
+        accurate = is_accurate(true);
+      }
+      // After one column that can't be made accurate, the others don't change the verdict. One with an infinite b says
+      // nothing about them.
+      in_vain = in_vain || (!accurate && std::isfinite(best[j].backward_error));
+      result.include({accurate, iterations, best[j].backward_error});
     }
     return result;
   }
@@ -196,10 +206,10 @@ class refinement {
 
   /// Goes on with one column, whose corrections now come from the iteration. It starts anew from each x, as long as
   /// that helps within two attempts.
-  void iterate_column(const T* b, T* x, residual_size& best, int64_t& iterations) {
+  void iterate_column(const T* b, T* x, residual_size& best, double target, int64_t& iterations) {
     array<T> next(x, x + n_);
     measure(b, x);
-    for (int failures = 0; failures < 2 && unfinished(best) && iterations < rules_.max_iterations;) {
+    for (int failures = 0; failures < 2 && best.exceeds(target) && iterations < rules_.max_iterations;) {
       T* correction = r_.data();
       const int64_t taken = iterate(system_, rules_.max_iterations - iterations, rules_.print, correction);
       if (taken == 0) return;

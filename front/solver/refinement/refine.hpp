@@ -43,10 +43,13 @@ struct refinement_rules {
   double target = 0;      // a column with a smaller backward error is left as it is
   double stalled = 0;     // with a larger one after the corrections, it is iterated
   double acceptable = 0;  // with a larger one at the end, it is inaccurate
-  bool may_be_singular = false;
+  /// With the factor of other values, an acceptable x may still be far from the solution. It is then iterated down to
+  /// this error.
+  double target_if_far = std::numeric_limits<double>::infinity();
   int64_t max_corrections = 10;
   int64_t max_iterations = 100;  // with the corrections
   bool print = false;            // the iterations
+  bool may_be_singular = false;  // to working precision
   int64_t most_columns = 64;     // at a time; each takes 2 n values and 2 n reals of work space
 };
 

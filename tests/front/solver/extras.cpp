@@ -167,4 +167,27 @@ TYPED_TEST(Extras, ChangedValues) {
   }
 }
 
+// Two masses that a stiff spring joins, on soft ones. Half as soft, they move half as far, which a loose tolerance
+// doesn't see.
+TYPED_TEST(Extras, ChangedValuesWithinALooseTolerance) {
+  using T = TypeParam;
+  const auto on_springs = [](real_of<T> softness) {
+    sparse_system<T> a(ORVO_SOLVER_SYMMETRIC, 2);
+    a.set(0, 0, 1 + 1 / softness);
+    a.set(0, 1, -1);
+    a.set(1, 1, 1 + 1 / softness);
+    return caller_matrix<T>(a);
+  };
+  const caller_matrix<T> soft = on_springs(1000), stiffer = on_springs(500);
+  const solver_handle solver(soft.description());
+  ASSERT_EQ(solver.factor(soft.values), ORVO_SOLVER_OK);
+  const std::vector<T> b = {1, 1};
+  std::vector<T> x;
+  orvo_solve_options options = {};
+  options.changed_values = stiffer.values.data();
+  options.tolerance = 0.01;
+  EXPECT_EQ(solver.solve(b, x, 1, options), ORVO_SOLVER_OK);
+  for (const T entry : x) EXPECT_LE(std::abs(entry - T(500)), 50);
+}
+
 }  // namespace

@@ -181,3 +181,20 @@ TEST(RefinementInSinglePrecision, LeavesRoomForTheRightX) {
   EXPECT_TRUE(solver::refine(system, 1, b.data(), x.data(), {.acceptable = 1e-4}).accurate);
   EXPECT_EQ(x, std::vector<float>(2, 1));
 }
+
+// Corrections with the factor of the unit matrix diverge for diag(1, 4), but the iteration gets there.
+TYPED_TEST(Refinement, GoesOnAfterAColumnWithANaN) {
+  using T = TypeParam;
+  const auto multiply = [](int64_t nrhs, const auto* x, auto* y) {
+    for (int64_t i = 0; i < 2 * nrhs; ++i) y[i] = real_of<T>(i % 2 == 0 ? 1 : 4) * x[i];
+  };
+  solver::linear_system<T> system;
+  system.n = 2;
+  system.multiply = multiply;
+  system.multiply_moduli = multiply;
+  system.solve = [](int64_t nrhs, const T* b, T* x) { std::copy_n(b, 2 * nrhs, x); };
+  const std::vector<T> b = {1, nan_value<T>(), 1, 1};
+  std::vector<T> x = b;
+  EXPECT_FALSE(solver::refine(system, 2, b.data(), x.data(), {.acceptable = 1e-4}).accurate);
+  EXPECT_LE(std::abs(x[3] - T(0.25)), 1e-4);
+}
