@@ -14,9 +14,7 @@ inline bool is_whole(const orvo_solve_options& options) {
 }
 
 /// Whether x is improved and judged after the substitution
-inline bool is_checked(const orvo_solve_options& options) {
-  return options.changed_values || (is_whole(options) && options.max_iterations >= 0);
-}
+inline bool is_checked(const orvo_solve_options& options) { return is_whole(options) && options.max_iterations >= 0; }
 
 /// With `keep`, b is kept apart if x would overwrite it.
 template <class T>

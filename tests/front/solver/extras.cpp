@@ -188,6 +188,9 @@ TYPED_TEST(Extras, ChangedValuesWithinALooseTolerance) {
   options.tolerance = 0.01;
   EXPECT_EQ(solver.solve(b, x, 1, options), ORVO_SOLVER_OK);
   for (const T entry : x) EXPECT_LE(std::abs(entry - T(500)), 50);
+  options.max_iterations = -1;
+  EXPECT_EQ(solver.solve(b, x, 1, options), ORVO_SOLVER_OK);
+  for (const T entry : x) EXPECT_LE(std::abs(entry - T(1000)), 1) << "not corrected";
 }
 
 }  // namespace
