@@ -117,8 +117,8 @@ typedef struct {
   int b_in_last_rows; /* b is 0 elsewhere */
   int x_in_last_rows; /* the rest of x is not wanted, and undefined afterwards */
   /* The most corrections to x. 0: up to 10 with the factor, and where these don't help, up to 100 with those of CGS
-   * iterations; below 0: none, and x is not checked. Solving is then one linear operation, as iterations for eigenvalues
-   * need it. */
+   * iterations; below 0: none, and x is not checked. Solving is then one linear operation with the factor at hand, as
+   * iterations for eigenvalues need it. */
   int max_iterations;
   const void* changed_values; /* solve with these values instead, correcting what the factor at hand gives */
   double tolerance;           /* the backward error that is then good enough; 0: eps^(3/4) */
