@@ -18,12 +18,12 @@ class single_road final : public road<T> {
   void factor(const T* values) override {
     reporting([&] { solver_->factor(values); });
   }
-  /// Lack of memory leaves b as it was, as on several ranks; the single machine may have overwritten it by then.
+  /// A failure leaves b as it was, as on several ranks; the single machine may have overwritten it by then.
   void solve(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options) override {
     if (b != x) return reporting([&] { solver_->solve(nrhs, b, x, options); });
     const array<T> given(b, b + nrhs * job_.scalar_rows());
     const orvo_solver_status status = solver::status_of([&] { solve(nrhs, given.data(), x, options); });
-    if (status == ORVO_SOLVER_NO_MEMORY) std::ranges::copy(given, x);
+    if (status != ORVO_SOLVER_OK && status != ORVO_SOLVER_INACCURATE) std::ranges::copy(given, x);
     require(status == ORVO_SOLVER_OK, status);
   }
   void get_order(int64_t* rows) const override { solver_->get_order(rows); }

@@ -164,6 +164,23 @@ TEST(ClusterFront, RaisesSmallPivotsOnlyWhereThatHelps) {
   });
 }
 
+TEST(ClusterFront, AStopInASolveLeavesB) {
+  on_ranks({-1, 2}, [](const communicator& comm) {
+    const sparse_system<double> a = saddle_point<double>(5, 50, 1e5);  // it takes another factor
+    bool stops = false;
+    orvo_cluster_options options = cluster_options(ORVO_CLUSTER_CENTRAL);
+    options.solver.no_matching = 1;
+    options.solver.context = &stops;
+    options.solver.progress = [](void* context, int) { return *static_cast<bool*>(context) ? 1 : 0; };
+    const factored_system<double> s(comm, a, options);
+    stops = true;
+    const std::vector<double> b = random_values<double>(a.n());
+    std::vector<double> x = b;
+    EXPECT_EQ(s.solve(x), ORVO_SOLVER_STOPPED);
+    EXPECT_EQ(x, b);
+  });
+}
+
 /// The last pivot is raised by so much that x is wrong, yet b - A x is small: only the iteration sees it.
 TEST(ClusterFront, RaisedPivotOfANearlySingularMatrix) {
   on_ranks({2}, [](const communicator& comm) {
