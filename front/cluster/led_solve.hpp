@@ -63,8 +63,8 @@ class led_solve {
       if (!solver::is_checked(options_)) return;
       if (road_.has_other_factor()) {
         result = refine(nrhs, sides.b, sides.x, without_iterations(rules_));
-        if (!result.accurate) try_other_factor(nrhs, sides, result);
-        if (result.accurate) return;
+        if (!result.accurate && !result.singular) try_other_factor(nrhs, sides, result);
+        if (result.accurate || result.singular) return;
       }
       result = refine(nrhs, sides.b, sides.x, rules_);
     });

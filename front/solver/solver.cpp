@@ -277,7 +277,7 @@ class typed_solver final : public orvo_solver {
       const int64_t count = nrhs * rows();
       array<T> x;
       // No factor makes up for a b that isn't finite.
-      if (!result.accurate && may_factor_again &&
+      if (!result.accurate && !result.singular && may_factor_again &&
           std::isfinite(largest_modulus(count, sides.b, problem_.options.threads)))
         try_other_factors([&] {
           x.resize(count);
@@ -286,7 +286,7 @@ class typed_solver final : public orvo_solver {
           sides.take_if_better(x, other, result);
           return other.accurate;
         });
-      if (!result.accurate && iterates_later) result = refine_x(sides.x);
+      if (!result.accurate && !result.singular && iterates_later) result = refine_x(sides.x);
     });
     if (!is_checked(options)) return;
     statistics_.iterations = result.iterations;

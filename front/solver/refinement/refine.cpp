@@ -139,8 +139,11 @@ class refinement {
       const T* b_j = b + j * n_;
       T* x_j = x + j * n_;
       int64_t iterations = corrections;
+      bool singular = false;
       const auto is_accurate = [&](bool iterated) {
-        return best[j].backward_error <= rules_.acceptable && !drifts(best[j], b_j, x_j, iterated);
+        const bool small = best[j].backward_error <= rules_.acceptable;
+        singular = small && drifts(best[j], b_j, x_j, iterated);
+        return small && !singular;
       };
       const bool stalled = best[j].backward_error > rules_.stalled;
       bool accurate = !stalled && is_accurate(false);
@@ -152,7 +155,7 @@ class refinement {
       // After one column that can't be made accurate, the others don't change the verdict. One with an infinite b says
       // nothing about them.
       in_vain = in_vain || (!accurate && std::isfinite(best[j].backward_error));
-      result.include({accurate, iterations, best[j].backward_error});
+      result.include({accurate, iterations, best[j].backward_error, singular});
     }
     return result;
   }
@@ -227,11 +230,32 @@ class refinement {
   /// and every further correction is as huge again. The iteration may leap so far that none is.
   bool drifts(residual_size size, const T* b, const T* x, bool iterated) {
     constexpr double large = 0.1;
-    if (size.relative <= std::sqrt(eps)) return false;
-    if ((iterated || rules_.may_be_singular) && size.relative > large) return true;
+    if (iterated && size.relative > large) return true;
+    if (size.relative <= std::sqrt(eps) && !(rules_.may_be_singular && misses_small_loads(b, x))) return false;
+
+    // After a small pivot the residual may be mere rounding, and one correction small by chance.
+    const int64_t corrections = rules_.may_be_singular ? 2 : 1;
+    array<T> next(x, x + n_);
+    for (int64_t k = 0; k < corrections; ++k) {
+      measure(b, next.data());
+      system_.solve(1, r_.data(), r_.data());
+      if (largest_modulus(n_, r_.data(), system_.threads) > large * largest_modulus(n_, x, system_.threads))
+        return true;
+      for (int64_t i = 0; i < n_; ++i) next[i] += r_[i];
+    }
+    return false;
+  }
+
+  /// Whether the residual is large beside b in the rows where x is large: a part that nothing holds may have loads that
+  /// vanish beside those elsewhere, but its x doesn't.
+  bool misses_small_loads(const T* b, const T* x) {
     measure(b, x);
-    system_.solve(1, r_.data(), r_.data());
-    return largest_modulus(n_, r_.data(), system_.threads) > large * largest_modulus(n_, x, system_.threads);
+    const R huge = largest_modulus(n_, x, system_.threads) / 100;
+    const auto largest_there = [&](const T* v) {
+      return largest_over_rows<R>(n_, system_.threads,
+                                  [=](int64_t i) { return modulus(R(1), x[i]) < huge ? R(0) : modulus(R(1), v[i]); });
+    };
+    return largest_there(r_.data()) > std::sqrt(eps) * largest_there(b);
   }
 
   const linear_system<T>& system_;

@@ -58,11 +58,13 @@ struct verdict {
   bool accurate = true;
   int64_t iterations = 0;
   double backward_error = 0;  // infinite if x is not finite
+  bool singular = false;      // that is why x isn't accurate, so no other factor makes it so
 
   void include(const verdict& other) {
     accurate = accurate && other.accurate;
     iterations = std::max(iterations, other.iterations);
     backward_error = std::max(backward_error, other.backward_error);
+    singular = singular || other.singular;
   }
 };
 

@@ -301,6 +301,25 @@ TYPED_TEST(HardMatrices, LongCantileversBendAsTheyShould) {
   }
 }
 
+TEST(LongCantilever, SwingsAsItShould) {
+  // Inverse iteration finds the lowest frequency, (1.875 / L)^4. Rounding x alone leaves a residual as large as b.
+  constexpr int64_t elements = 4000;
+  const sparse_system<double> a = cantilevers<double>(ORVO_SOLVER_SYMMETRIC, 1, elements);
+  orvo_solver_options options = {};
+  options.threads = 8;
+  const solver_handle solver(caller_matrix<double>(a).description(), options);
+  ASSERT_EQ(solver.factor(caller_matrix<double>(a).values), ORVO_SOLVER_OK);
+  ASSERT_GT(solver.statistics().perturbed_pivots, 0);
+  std::vector<double> b = random_values<double>(a.n()), x;
+  double largest = 0;
+  for (int step = 0; step < 5; ++step) {
+    EXPECT_EQ(solver.solve(b, x), ORVO_SOLVER_OK) << step;
+    largest = std::abs(*std::ranges::max_element(x, {}, [](double value) { return std::abs(value); }));
+    std::ranges::transform(x, b.begin(), [=](double value) { return value / largest; });
+  }
+  EXPECT_NEAR(std::pow(elements, 4) / largest, 12.36, 0.1);
+}
+
 TYPED_TEST(HardMatrices, NetworkWithHardlyAnyGround) {
   using T = TypeParam;
   // The last pivot is small but sound. Without any ground the matrix is singular.
@@ -459,6 +478,26 @@ TYPED_TEST(HardMatrices, NoSolutionIsNeverOk) {
       EXPECT_TRUE(status == ORVO_SOLVER_INACCURATE || status == ORVO_SOLVER_SINGULAR)
           << status << " " << ratio << " " << small_pivot;
     }
+}
+
+TEST(NoSolution, IsNoticedInAPartWithSmallLoads) {
+  // Two chains of springs: one is held and has large loads, the other is free.
+  constexpr int64_t length = 20;
+  for (const orvo_solver_kind kind : {ORVO_SOLVER_GENERAL, ORVO_SOLVER_SYMMETRIC}) {
+    sparse_system<double> a(kind, 2 * length);
+    for (int64_t i = 0; i < a.n(); ++i) {
+      const int64_t place = i % length;
+      a.set(i, i, i == 0 || (0 < place && place < length - 1) ? 2 : 1);
+      if (place > 0) a.set(i, i - 1, -1);
+      if (place < length - 1) a.set(i, i + 1, -1);
+    }
+    const caller_matrix<double> stored(a);
+    const solver_handle solver(stored.description());
+    ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+    std::vector<double> b = random_values<double>(a.n()), x;
+    for (int64_t i = 0; i < length; ++i) b[i] *= 1e10;
+    EXPECT_EQ(solver.solve(b, x), ORVO_SOLVER_INACCURATE) << kind;
+  }
 }
 
 TEST(ConvectionDiffusion, KeepsItsRows) {
