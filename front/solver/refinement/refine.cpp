@@ -139,11 +139,11 @@ class refinement {
       const T* b_j = b + j * n_;
       T* x_j = x + j * n_;
       int64_t iterations = corrections;
-      bool singular = false;
+      bool drifting = false;
       const auto is_accurate = [&](bool iterated) {
         const bool small = best[j].backward_error <= rules_.acceptable;
-        singular = small && drifts(best[j], b_j, x_j, iterated);
-        return small && !singular;
+        drifting = small && drifts(best[j], b_j, x_j, iterated);
+        return small && !drifting;
       };
       const bool stalled = best[j].backward_error > rules_.stalled;
       bool accurate = !stalled && is_accurate(false);
@@ -155,6 +155,8 @@ class refinement {
       // After one column that can't be made accurate, the others don't change the verdict. One with an infinite b says
       // nothing about them.
       in_vain = in_vain || (!accurate && std::isfinite(best[j].backward_error));
+      // Without small pivots it may be the factor that is bad.
+      const bool singular = drifting && rules_.may_be_singular;
       result.include({accurate, iterations, best[j].backward_error, singular});
     }
     return result;
