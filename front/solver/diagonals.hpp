@@ -9,29 +9,68 @@
 
 namespace orvo::solver {
 
-/// A pivot has the factors of the row and the column that met in it. `col_pivots` is read only for an LU.
+/// The row and the column that met in each pivot, by the caller's numbers of the columns at these places, from 0
+template <class I>
+struct pivot_places {
+  array<I> row, column;
+};
+
+/// `col_pivots` is read only for an LU.
+template <class I>
+pivot_places<I> places_of_pivots(const analysis<I>& plan, const I* row_pivots, const I* col_pivots) {
+  pivot_places<I> places;
+  places.row = plan.col_global_index;
+  for (I& place : places.row) --place;
+  places.column = places.row;
+  for (int64_t s = 0; s < plan.num_supernodes; ++s) {
+    const range columns = {plan.super_first_col[s] - 1, plan.super_first_col[s + 1] - 1};
+    const auto follow = [&](const I* interchanges, array<I>& some) {
+      pds::for_each_interchange(columns.size(), interchanges + columns.first, [&](int64_t, int64_t i, int64_t j) {
+        std::swap(some[columns.first + i], some[columns.first + j]);
+      });
+    };
+    follow(row_pivots, places.row);
+    follow(plan.unsymmetric ? col_pivots : row_pivots, places.column);
+  }
+  return places;
+}
+
+/// A pivot has the factors of the row and the column that met in it.
 template <class T, class I>
 void unscale_pivots(const problem<T, I>& problem, const I* row_pivots, const I* col_pivots, T* pivots) {
   const analysis<I>& plan = problem.plan;
   const array<real_of<T>>& scale = problem.scales.scale;
-  array<real_of<T>> of_rows(plan.n);
-  array<real_of<T>> of_columns(plan.n);
+  const pivot_places<I> places = places_of_pivots(plan, row_pivots, col_pivots);
   for (int64_t c = 0; c < plan.n; ++c) {
-    const int64_t column = plan.col_global_index[c] - 1;
-    of_columns[c] = scale[column];
-    of_rows[c] = plan.unsymmetric ? scale[plan.n + plan.perm_q[column] - 1] : scale[column];
+    const I row = places.row[c];
+    pivots[c] /= (plan.unsymmetric ? scale[plan.n + plan.perm_q[row] - 1] : scale[row]) * scale[places.column[c]];
   }
-  for (int64_t s = 0; s < plan.num_supernodes; ++s) {
-    const range columns = {plan.super_first_col[s] - 1, plan.super_first_col[s + 1] - 1};
-    const auto follow = [&](const I* interchanges, array<real_of<T>>& factors) {
-      pds::for_each_interchange(columns.size(), interchanges + columns.first, [&](int64_t, int64_t i, int64_t j) {
-        std::swap(factors[columns.first + i], factors[columns.first + j]);
-      });
-    };
-    follow(row_pivots, of_rows);
-    follow(plan.unsymmetric ? col_pivots : row_pivots, of_columns);
+}
+
+/// The caller's columns, from 0 and ascending, that have met in pivots below `threshold` with rows below their panel.
+/// d_of(s) gives D of panel s.
+template <class T, class I, class DOf>
+array<I> columns_of_small_pivots(const analysis<I>& plan, const I* row_pivots, const I* col_pivots,
+                                 real_of<T> threshold, DOf&& d_of) {
+  const pivot_places<I> places = places_of_pivots(plan, row_pivots, col_pivots);
+  array<I> found;
+  for (int64_t s = 1; s <= plan.num_supernodes; ++s) {
+    const range columns = {plan.super_first_col[s - 1] - 1, plan.super_first_col[s] - 1};
+    if (plan.super_rows_start[s] - plan.super_rows_start[s - 1] == columns.size()) continue;
+    const pds::pivot_blocks<T, I> d = d_of(s);
+    for (int64_t j = 0; j < columns.size(); ++j) {
+      const bool pair = !plan.unsymmetric && d.pivots[j] < 0;
+      const T pivot = pair ? d.subdiagonal[j * d.stride] : d.diagonal[j * d.stride];
+      if (std::abs(pivot) <= threshold)
+        for (const int64_t k : {j, pair ? j + 1 : j})
+          for (const I column : {places.row[columns.first + k], places.column[columns.first + k]})
+            found.push_back(column);
+      if (pair) ++j;
+    }
   }
-  for (int64_t c = 0; c < plan.n; ++c) pivots[c] /= of_rows[c] * of_columns[c];
+  std::ranges::sort(found);
+  found.erase(std::unique(found.begin(), found.end()), found.end());
+  return found;
 }
 
 /// The diagonal of an unsymmetric A in the order of elimination. The layer knows only the one that its rows were moved

@@ -57,6 +57,9 @@ class factor_store {
   virtual void get_schur(T*) const { throw failure{ORVO_SOLVER_NOT_SUPPORTED}; }
   virtual void get_diagonals(T*, T*) const { throw failure{ORVO_SOLVER_NOT_SUPPORTED}; }
 
+  /// The caller's columns, from 0, whose pivots were at most `threshold` and had rows below their panel
+  virtual array<I> find_small_pivots(real_of<T> threshold) const = 0;
+
   /// Fills the figures that only the store knows, and its trouble if it had any.
   virtual void describe(orvo_solver_statistics&) const {}
 };

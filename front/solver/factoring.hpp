@@ -28,6 +28,10 @@ struct progress_listener {
   }
 };
 
+/// Pivots below this are small, relative to the matrix's largest modulus.
+template <class R>
+inline const R small_pivot = std::sqrt(std::numeric_limits<R>::epsilon());
+
 /// The layer's threshold for small pivots, relative to the matrix's largest modulus. A regular matrix may have small
 /// pivots, as that of a thin plate has, and x suffers where they are raised. So by default only the least are, which
 /// rounding may have made: the threshold is then below 0. `all_small` is for an x that has proved inaccurate.
@@ -35,8 +39,7 @@ template <class R>
 R relative_threshold(const orvo_solver_options& options, bool all_small) {
   const double asked = options.small_pivot;
   if (asked != 0) return static_cast<R>(std::max(asked, 0.0));
-  const R small = std::sqrt(std::numeric_limits<R>::epsilon());
-  return all_small ? small : -small;
+  return all_small ? small_pivot<R> : -small_pivot<R>;
 }
 
 /// Allocates a buffer that has no memory yet, or throws.

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <limits>
 #include <memory>
+#include <utility>
 
 #include "core/direct_solver/factor.hpp"
 #include "core/direct_solver/records.hpp"
@@ -188,14 +189,15 @@ checked_matrix<T, I>::checked_matrix(const orvo_solver_matrix& a, int merge_perc
 }
 
 template <class T, class I>
-void checked_matrix<T, I>::set_values(const T* given) {
-  has_values = false;
+bool checked_matrix<T, I>::set_values(const T* given) {
+  bool differ = !std::exchange(has_values, false);
   values.resize(this->value_count());
   // The caller's values, run by run between the diagonal entries that they lack
   const int64_t area = this->block_size * this->block_size;
   T* next = values.data();
   const auto copy_until = [&](int64_t entry) {
     const int64_t count = values.data() + entry * area - next;
+    differ = differ || !std::equal(next, next + count, given);
     next = std::copy_n(given, count, next);
     given += count;
   };
@@ -215,6 +217,7 @@ void checked_matrix<T, I>::set_values(const T* given) {
     refill.run(*this, merged.percent);
   }
   has_values = true;
+  return differ;
 }
 
 int64_t matrix_type(orvo_solver_kind kind, bool complex) {

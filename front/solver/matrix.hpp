@@ -62,8 +62,9 @@ struct checked_matrix : matrix_pattern<I> {
   /// Checks and copies `a`, with its values if it has any; merge_percent 0 leaves the rows apart.
   checked_matrix(const orvo_solver_matrix& a, int merge_percent);
 
-  /// Takes values in the caller's pattern; BAD_MATRIX if one is not finite, and then has_values is false.
-  void set_values(const T* given);
+  /// Takes values in the caller's pattern, and tells whether they differ from those before; BAD_MATRIX if one is not
+  /// finite, and then has_values is false.
+  bool set_values(const T* given);
 
   int64_t mtype() const { return matrix_type(this->kind, is_complex<T>); }
   /// What the entry lists of the analysis point into: the factorization's `a_values`

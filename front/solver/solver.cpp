@@ -49,9 +49,10 @@ class typed_solver final : public orvo_solver {
         problem_{options, checked_matrix<T, I>(a, options.merge_percent), {}, {}} {
     // The caller's directory and last rows may end with this call.
     if (options.directory) problem_.options.directory = directory_.c_str();
-    arrangement first = arrange_rows(false);
+    arrangement first = arrange({}, false);
     problem_.options.last_rows = nullptr;
     exchange(first);
+    arranged_for_these_ = problem_.matrix.has_values;
     statistics_.failed_row = -1;
     statistics_.backward_error = -1;
     // What the ordering's threads have released would otherwise add to the peak beside a large factor.
@@ -136,46 +137,23 @@ class typed_solver final : public orvo_solver {
     moduli_.clear();
     forget_trouble();
     record({});
-    // A Schur complement and solves within the last rows aren't checked, and a pivot of 0 that is hardly raised can
-    // spoil them.
-    raises_all_small_ = problem_.plan.last_count > 0;
+    raised_to_ = 0;
     other_factors_tried_ = false;
     if (rows() > 0) {
-      problem_.matrix.set_values(static_cast<const T*>(values));
-      std::optional<arrangement> first;
-      const auto succeeds = [&] { return can_factor(run); };
-      require(succeeds() || succeeds_otherwise(first, succeeds), ORVO_SOLVER_SINGULAR);
+      if (problem_.matrix.set_values(static_cast<const T*>(values))) arranged_for_these_ = false;
+      const auto factor = [&] { factor_present_values(run); };
+      const bool usable = succeeds(factor);
+      const bool suits = arranged_for_these_ || std::ssize(find_small_pivots()) <= unavoidable_;
+      if (!usable || !suits) factor_otherwise(factor, usable);
     }
     factored_ = true;
   }
 
-  /// By default only the least of the small pivots are raised at first.
-  bool pivots_may_rise() const {
-    return !raises_all_small_ && problem_.options.small_pivot == 0 && statistics_.perturbed_pivots > 0;
-  }
-
-  /// Calls attempt(), which is to factor the present values, until it returns true: first with all small pivots raised,
-  /// if there are any, then with every row at the place that the matching gives it. Most matrices have better pivots
-  /// where their rows stay, but not all. If the rows have moved, `first` is the arrangement before.
-  template <class Attempt>
-  bool succeeds_otherwise(std::optional<arrangement>& first, Attempt&& attempt) {
-    if (pivots_may_rise()) {
-      raises_all_small_ = true;
-      if (attempt()) return true;
-    }
-    const bool rows_may_move = problem_.matrix.kind == ORVO_SOLVER_GENERAL && problem_.scales.wanted;
-    if (!rows_may_move || !rows_would_move()) return false;
-    arrangement other = arrange_rows(true);
-    exchange(other);
-    first = std::move(other);
-    return attempt();
-  }
-
-  /// Factors the present values; false if the factor grows beyond the range of the type, or a pivot is 0.
-  template <class Run>
-  bool can_factor(Run&& run) {
+  /// Whether step() ends otherwise than as SINGULAR
+  template <class Step>
+  static bool succeeds(Step&& step) {
     try {
-      factor_present_values(run);
+      step();
       return true;
     } catch (const failure& trouble) {
       if (trouble.status != ORVO_SOLVER_SINGULAR) throw;
@@ -183,21 +161,120 @@ class typed_solver final : public orvo_solver {
     }
   }
 
+  /// For a factor that was not usable, or that has small pivots from an arrangement for other values or for none
+  template <class Factor>
+  void factor_otherwise(Factor&& factor, bool usable) {
+    bool succeeded = false;
+    const orvo_solver_status status = status_of([&] { succeeded = succeeds_otherwise(factor, [] { return true; }); });
+    if (!succeeded) {
+      require(status != ORVO_SOLVER_STOPPED, status);
+      // A better factor may take more memory or disk than there is.
+      require(usable, status == ORVO_SOLVER_OK ? ORVO_SOLVER_SINGULAR : status);
+      factor();
+      forget_trouble();
+    }
+    unavoidable_ = std::ssize(find_small_pivots());
+  }
+
+  bool has_small_pivots() const { return problem_.options.small_pivot == 0 && statistics_.perturbed_pivots > 0; }
+
+  /// Where the factor has small pivots with rows below them, which grow by their inverses
+  array<I> find_small_pivots() const {
+    if (!factored_ || !has_small_pivots() || !problem_.scales.wanted) return {};
+    return store_->find_small_pivots(2 * threshold_);
+  }
+
+  /// Calls factor(), which is to factor the present values, and suffices(), until that returns true. If it never does,
+  /// the arrangement is as it was before, and there is no factor. The ways are
+  ///
+  ///   an arrangement for the present values
+  ///   the columns of small pivots last and together, so that pivots are sought in all of them
+  ///   all small pivots raised
+  ///   every row at the place that the matching gives it: most matrices have better pivots where their rows stay
+  template <class Factor, class Suffices>
+  bool succeeds_otherwise(Factor&& factor, Suffices&& suffices) {
+    std::optional<arrangement> first;
+    const bool first_for_these = arranged_for_these_;
+    const auto succeeds_raised = [&](R least) {
+      raised_to_ = least;
+      return succeeds(factor) && suffices();
+    };
+    const auto succeeds_arranged = [&](const array<I>& postponed, bool move_all) {
+      const bool arranged = succeeds([&] {
+        release_factor();
+        arrangement other = arrange(postponed, move_all);
+        exchange(other);
+        if (!first) first = std::move(other);
+        arranged_for_these_ = true;
+      });
+      return arranged && succeeds_raised(0);
+    };
+    const auto restore = [&] {
+      raised_to_ = 0;
+      if (first) exchange(*first);
+      arranged_for_these_ = first_for_these;
+    };
+
+    try {
+      const bool order_has_values = problem_.scales.wanted && problem_.matrix.kind != ORVO_SOLVER_SYMMETRIC_PATTERN;
+      if (order_has_values && !arranged_for_these_ && succeeds_arranged({}, false)) return true;
+      constexpr int most_rounds = 5;
+      array<I> postponed;
+      for (int round = 0; round < most_rounds && postpone_small_pivots(factor, postponed); ++round)
+        if (succeeds_arranged(postponed, false)) return true;
+      if (has_small_pivots() && succeeds_raised(small_pivot<R>)) return true;
+      const bool rows_may_move = problem_.matrix.kind == ORVO_SOLVER_GENERAL && problem_.scales.wanted;
+      if (rows_may_move && rows_would_move() && succeeds_arranged({}, true)) return true;
+    } catch (...) {
+      restore();
+      throw;
+    }
+    restore();
+    return false;
+  }
+
+  /// Adds the columns of small pivots. False if there are no more, or too many to seek pivots in all of them.
+  template <class Factor>
+  bool postpone_small_pivots(Factor&& factor, array<I>& postponed) {
+    constexpr size_t most = 1000;
+    // A factor that has left the range of the type tells nothing. The further pivots are raised, the less it grows.
+    for (R least = small_pivot<R>; !factored_ && has_small_pivots() && least < R(0.1); least = std::sqrt(least)) {
+      raised_to_ = least;
+      succeeds(factor);
+    }
+    const size_t before = postponed.size();
+    std::ranges::copy(find_small_pivots(), std::back_inserter(postponed));
+    std::ranges::sort(postponed);
+    postponed.erase(std::ranges::unique(postponed).begin(), postponed.end());
+    return postponed.size() > before && postponed.size() <= most;
+  }
+
   template <class Run>
   void factor_present_values(Run&& run) {
+    factored_ = false;
     const R largest = follow_values(problem_.matrix, problem_.scales);
     progress_listener listener{problem_.options};
     const scoped_progress_hook hook({progress_listener::hear, &listener});
-    const factor_outcome outcome = run(relative_threshold<R>(problem_.options, raises_all_small_) * largest);
+    const R threshold = (raised_to_ > 0 ? raised_to_ : relative_threshold<R>(problem_.options, false)) * largest;
+    const factor_outcome outcome = run(threshold);
     require(!listener.stopped, ORVO_SOLVER_STOPPED);
     record(outcome);
     require(outcome.status <= 0, ORVO_SOLVER_NOT_POSITIVE_DEFINITE);
     require(outcome.status == 0, ORVO_SOLVER_SINGULAR);
+    threshold_ = std::abs(threshold);
+    factored_ = true;
   }
 
-  arrangement arrange_rows(bool move_all) const {
+  void release_factor() {
+    if (store_) store_->describe(statistics_);
+    store_ = make_store(problem_);  // takes no memory yet
+    factored_ = false;
+  }
+
+  arrangement arrange(const array<I>& postponed, bool move_all) const {
     analysis_parameters<I> parameters = parameters_for(problem_.matrix, problem_.options);
     parameters.move_all_rows = move_all;
+    parameters.postponed = postponed;
     const scoped_budget budget(parameters.threads);
     arrangement made;
     made.plan = analyse(problem_.matrix, parameters, made.scales);
@@ -205,8 +282,7 @@ class typed_solver final : public orvo_solver {
   }
 
   void exchange(arrangement& other) {
-    store_ = make_store(problem_);  // takes no memory yet, and that of the old factor is released
-    factored_ = false;
+    release_factor();
     std::swap(problem_.plan, other.plan);
     std::swap(problem_.scales, other.scales);
     statistics_.factor_entries = problem_.plan.l_size + problem_.plan.u_size;
@@ -272,7 +348,7 @@ class typed_solver final : public orvo_solver {
       substitute(sides.b, sides.x);
       if (!is_checked(options)) return;
       const bool may_factor_again = !changed && !other_factors_tried_;
-      const bool iterates_later = may_factor_again && pivots_may_rise();
+      const bool iterates_later = may_factor_again && has_small_pivots();
       result = refine_x(sides.x, !iterates_later);
       const int64_t count = nrhs * rows();
       array<T> x;
@@ -315,22 +391,11 @@ class typed_solver final : public orvo_solver {
       const scoped_budget budget(problem_.options.threads);  // a small solve has a single thread
       return store_->factor(threshold);
     };
-    const bool raised_all_small = raises_all_small_;
-    std::optional<arrangement> first;
     bool accurate = false;
-    const orvo_solver_status status = status_of([&] {
-      accurate = succeeds_otherwise(first, [&] {
-        factored_ = false;
-        return can_factor(factor) && solve();
-      });
-    });
+    const orvo_solver_status status =
+        status_of([&] { accurate = succeeds_otherwise([&] { factor_present_values(factor); }, solve); });
     const orvo_solver_statistics tried = get_statistics();
-    if (!accurate) {
-      raises_all_small_ = raised_all_small;
-      if (first) exchange(*first);
-      if (!factored_) factor_present_values(factor);
-    }
-    factored_ = true;
+    if (!accurate) factor_present_values(factor);
     if (status == ORVO_SOLVER_OK || status == ORVO_SOLVER_SINGULAR) {
       other_factors_tried_ = !accurate;
       return;
@@ -344,7 +409,10 @@ class typed_solver final : public orvo_solver {
   problem<T, I> problem_;
   std::unique_ptr<factor_store<T, I>> store_;
   bool factored_ = false;
-  bool raises_all_small_ = false;     // pivots, or only the least of them
+  bool arranged_for_these_ = false;   // values; else for others, or for none
+  int64_t unavoidable_ = 0;           // columns of small pivots that the last new arrangement left
+  R threshold_ = 0;                   // for small pivots, in the last factorization
+  R raised_to_ = 0;                   // all smaller pivots, relative to the matrix; 0: as the options say
   bool other_factors_tried_ = false;  // in vain, for the present values
   array<R> moduli_;                   // of the factored values, made by the first refinement
   orvo_solver_statistics statistics_ = {};

@@ -56,7 +56,7 @@ typedef struct {
   orvo_solver_indices index_type;
   int64_t n;
   const void *row_start, *columns; /* n + 1 indices, and one for each entry */
-  const void* values;              /* may be null: then large entries are not moved towards the diagonal */
+  const void* values;              /* may be null, but see orvo_solver_get_order */
   int index_base;                  /* 0 or 1 */
   int block_size;                  /* above 1: every entry is a square block, and n counts block rows */
   int blocks_by_rows;              /* the elements of a block lie row by row instead of column by column */
@@ -159,9 +159,10 @@ ORVO_API orvo_solver_status orvo_solver_get_schur(const orvo_solver* solver, voi
 /* With keep_diagonals: the diagonal of A and the pivots, both in the order of elimination */
 ORVO_API orvo_solver_status orvo_solver_get_diagonals(const orvo_solver* solver, void* of_matrix, void* pivots);
 /* The n (block) rows, from 0, in the order of elimination; of a general matrix that was matched, the columns. It
- * depends on the matrix and on the solver's `threads`, as each thread gets a part of the elimination tree. A call that
- * would end as SINGULAR or INACCURATE may factor again, a general matrix also in a new order. If that is stopped or
- * lacks memory or disk, it ends with the status of that, and there may be no factor afterwards. */
+ * depends on the matrix and on the solver's `threads`, as each thread gets a part of the elimination tree. It suits the
+ * values that were analysed. If others have small pivots, a call may analyse those and factor again in a new order, and
+ * so may one that would end as SINGULAR or INACCURATE. If that is stopped or lacks memory or disk, it ends with the
+ * status of that, and there may be no factor afterwards. */
 ORVO_API orvo_solver_status orvo_solver_get_order(const orvo_solver* solver, int64_t* order);
 /* As of the last call that ended. Any thread may ask at any time, also while the solver is busy. */
 ORVO_API orvo_solver_statistics orvo_solver_get_statistics(const orvo_solver* solver);

@@ -17,13 +17,14 @@ int64_t factor_definite(const panel_view<T, I>& panel, pivot_counts& counts) {
 
 template <class T, class I>
 int64_t factor_diagonal(factor_form form, const panel_view<T, I>& p, real_of<T> threshold, pivot_counts& counts) {
+  const pivot_rule rule(threshold, p.below() > 0);
   switch (form.shape) {
     case factor_shape::cholesky: return factor_definite(p, counts);
     case factor_shape::single_pivots:
-      return orvo_pds_getf2(form.hermitian, p.width, p.l, p.ldl, p.pivots, threshold, counts);
+      return orvo_pds_getf2(form.hermitian, p.width, p.l, p.ldl, p.pivots, rule, counts);
     case factor_shape::bunch_kaufman:
-      return orvo_pds_sytf2(form.hermitian, p.width, p.l, p.ldl, p.pivots, threshold, counts);
-    default: return orvo_pds_getc2(p.width, p.l, p.ldl, p.pivots, p.col_pivots, threshold, counts);
+      return orvo_pds_sytf2(form.hermitian, p.width, p.l, p.ldl, p.pivots, rule, counts);
+    default: return orvo_pds_getc2(p.width, p.l, p.ldl, p.pivots, p.col_pivots, rule, counts);
   }
 }
 

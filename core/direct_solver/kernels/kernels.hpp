@@ -35,6 +35,15 @@ struct pivot_counts {
   int64_t positive = 0, negative = 0;  // of real symmetric and Hermitian matrices
 };
 
+/// Which pivots are small, and how far they are raised: see make_usable in pivots.hpp.
+template <class R>
+struct pivot_rule {
+  R threshold;
+  bool rows_below = false;  // the panel has some
+
+  pivot_rule(R value, bool has_rows_below = false) : threshold(value), rows_below(has_rows_below) {}
+};
+
 /// The D of a panel. A negative pivot marks the two columns of a 2 x 2 block, and only there is `subdiagonal` read.
 template <class T, class I>
 struct pivot_blocks {
@@ -104,15 +113,15 @@ ORVO_CORE_API void orvo_pds_fct_below(factor_form form, const panel_view<T, I>& 
 
 /// Bunch-Kaufman, on the lower triangle
 template <class T, class I>
-ORVO_CORE_API int64_t orvo_pds_sytf2(bool hermitian, int64_t n, T* a, int64_t lda, I* pivots, real_of<T> threshold,
-                                     pivot_counts& counts);
+ORVO_CORE_API int64_t orvo_pds_sytf2(bool hermitian, int64_t n, T* a, int64_t lda, I* pivots,
+                                     pivot_rule<real_of<T>> rule, pivot_counts& counts);
 /// Single symmetric pivots, the largest diagonal entry first, on the lower triangle
 template <class T, class I>
-ORVO_CORE_API int64_t orvo_pds_getf2(bool hermitian, int64_t n, T* a, int64_t lda, I* pivots, real_of<T> threshold,
-                                     pivot_counts& counts);
+ORVO_CORE_API int64_t orvo_pds_getf2(bool hermitian, int64_t n, T* a, int64_t lda, I* pivots,
+                                     pivot_rule<real_of<T>> rule, pivot_counts& counts);
 /// LU with complete pivoting
 template <class T, class I>
-ORVO_CORE_API int64_t orvo_pds_getc2(int64_t n, T* a, int64_t lda, I* row_pivots, I* col_pivots, real_of<T> threshold,
-                                     pivot_counts& counts);
+ORVO_CORE_API int64_t orvo_pds_getc2(int64_t n, T* a, int64_t lda, I* row_pivots, I* col_pivots,
+                                     pivot_rule<real_of<T>> rule, pivot_counts& counts);
 
 }  // namespace orvo::pds

@@ -37,9 +37,9 @@ struct symmetric_block {
   }
 
   /// Eliminates column k with the pivot on its diagonal.
-  bool eliminate_one(int64_t k, R threshold, pivot_counts& counts) const {
+  bool eliminate_one(int64_t k, pivot_rule<R> rule, pivot_counts& counts) const {
     T pivot = diagonal(k);
-    if (!make_usable(pivot, threshold, counts)) return false;
+    if (!make_usable(pivot, rule, counts)) return false;
     if (has_inertia()) ++(std::real(pivot) > 0 ? counts.positive : counts.negative);
     T* __restrict x = column(k);
     x[k] = pivot;
@@ -111,19 +111,19 @@ pivot_choice choose_bunch_kaufman(const symmetric_block<T>& A, int64_t k, real_o
 }  // namespace
 
 template <class T, class I>
-int64_t orvo_pds_sytf2(bool hermitian, int64_t n, T* a, int64_t lda, I* pivots, real_of<T> threshold,
+int64_t orvo_pds_sytf2(bool hermitian, int64_t n, T* a, int64_t lda, I* pivots, pivot_rule<real_of<T>> rule,
                        pivot_counts& counts) {
   const symmetric_block<T> A{hermitian, n, a, lda};
   no_interchanges(n, pivots);
   for (int64_t k = 0; k < n;) {
-    const auto [size, row] = choose_bunch_kaufman(A, k, threshold);
+    const auto [size, row] = choose_bunch_kaufman(A, k, rule.threshold);
     A.interchange(k + size - 1, row, k);
     if (size == 1) {
       pivots[k] = static_cast<I>(row + 1);
-      if (!A.eliminate_one(k, threshold, counts)) return -1;
+      if (!A.eliminate_one(k, rule, counts)) return -1;
     } else {
       std::fill_n(pivots + k, 2, static_cast<I>(-(row + 1)));
-      if (!A.eliminate_two(k, threshold, counts)) return -1;
+      if (!A.eliminate_two(k, rule.threshold, counts)) return -1;
     }
     k += size;
   }
@@ -131,7 +131,7 @@ int64_t orvo_pds_sytf2(bool hermitian, int64_t n, T* a, int64_t lda, I* pivots, 
 }
 
 template <class T, class I>
-int64_t orvo_pds_getf2(bool hermitian, int64_t n, T* a, int64_t lda, I* pivots, real_of<T> threshold,
+int64_t orvo_pds_getf2(bool hermitian, int64_t n, T* a, int64_t lda, I* pivots, pivot_rule<real_of<T>> rule,
                        pivot_counts& counts) {
   const symmetric_block<T> A{hermitian, n, a, lda};
   no_interchanges(n, pivots);
@@ -141,14 +141,14 @@ int64_t orvo_pds_getf2(bool hermitian, int64_t n, T* a, int64_t lda, I* pivots, 
       if (magnitude(A.diagonal(i)) > magnitude(A.diagonal(best))) best = i;
     A.interchange(k, best, 0);
     pivots[k] = static_cast<I>(best + 1);
-    if (!A.eliminate_one(k, threshold, counts)) return -1;
+    if (!A.eliminate_one(k, rule, counts)) return -1;
   }
   return 0;
 }
 
-#define INSTANTIATE(T, I)                                                                     \
-  template int64_t orvo_pds_sytf2(bool, int64_t, T*, int64_t, I*, real_of<T>, pivot_counts&); \
-  template int64_t orvo_pds_getf2(bool, int64_t, T*, int64_t, I*, real_of<T>, pivot_counts&);
+#define INSTANTIATE(T, I)                                                                                 \
+  template int64_t orvo_pds_sytf2(bool, int64_t, T*, int64_t, I*, pivot_rule<real_of<T>>, pivot_counts&); \
+  template int64_t orvo_pds_getf2(bool, int64_t, T*, int64_t, I*, pivot_rule<real_of<T>>, pivot_counts&);
 ORVO_PDS_FOR_EACH_TYPE(INSTANTIATE)
 
 }  // namespace orvo::pds

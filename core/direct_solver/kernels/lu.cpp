@@ -30,7 +30,7 @@ struct best_column {
 }  // namespace
 
 template <class T, class I>
-int64_t orvo_pds_getc2(int64_t n, T* a, int64_t lda, I* row_pivots, I* col_pivots, real_of<T> threshold,
+int64_t orvo_pds_getc2(int64_t n, T* a, int64_t lda, I* row_pivots, I* col_pivots, pivot_rule<real_of<T>> rule,
                        pivot_counts& counts) {
   const auto column = [&](int64_t j) { return a + j * lda; };
   no_interchanges(n, row_pivots);
@@ -48,7 +48,7 @@ int64_t orvo_pds_getc2(int64_t n, T* a, int64_t lda, I* row_pivots, I* col_pivot
     col_pivots[k] = static_cast<I>(best.column + 1);
     row_pivots[k] = static_cast<I>(row + 1);
 
-    if (!make_usable(x[k], threshold, counts)) return -1;
+    if (!make_usable(x[k], rule, counts)) return -1;
     const T reciprocal = T(1) / x[k];
     for (int64_t i = k + 1; i < n; ++i) x[i] *= reciprocal;
     best = {k + 1};
@@ -58,7 +58,8 @@ int64_t orvo_pds_getc2(int64_t n, T* a, int64_t lda, I* row_pivots, I* col_pivot
   return 0;
 }
 
-#define INSTANTIATE(T, I) template int64_t orvo_pds_getc2(int64_t, T*, int64_t, I*, I*, real_of<T>, pivot_counts&);
+#define INSTANTIATE(T, I) \
+  template int64_t orvo_pds_getc2(int64_t, T*, int64_t, I*, I*, pivot_rule<real_of<T>>, pivot_counts&);
 ORVO_PDS_FOR_EACH_TYPE(INSTANTIATE)
 
 }  // namespace orvo::pds

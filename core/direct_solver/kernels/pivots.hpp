@@ -25,18 +25,21 @@ bool is_finite(T x) {
 /// below 0 only what rounding may have made.
 template <class R>
 R least_pivot(R threshold) {
-  const R made_by_rounding = 64 * std::sqrt(std::numeric_limits<R>::epsilon());
+  const R made_by_rounding = std::sqrt(std::numeric_limits<R>::epsilon());
   return threshold < 0 ? -threshold * made_by_rounding : threshold;
 }
 
 /// Counts a small pivot, and raises one that is too small, keeping its sign or phase. False if it can't be divided by.
+/// A pivot of exactly 0 with rows below its panel is a constraint's, eliminated before its unknowns. They grow by its
+/// inverse, so it is raised all the way: they then lose half of their digits, and not nearly all.
 template <class T>
-bool make_usable(T& pivot, real_of<T> threshold, pivot_counts& counts) {
+bool make_usable(T& pivot, pivot_rule<real_of<T>> rule, pivot_counts& counts) {
   if (!is_finite(pivot)) return false;
   const real_of<T> modulus = std::abs(pivot);
-  if (modulus < std::abs(threshold)) {
+  const real_of<T> small = std::abs(rule.threshold);
+  if (modulus < small) {
     ++counts.perturbed;
-    const real_of<T> least = least_pivot(threshold);
+    const real_of<T> least = modulus == 0 && rule.rows_below ? small : least_pivot(rule.threshold);
     if (modulus < least) pivot = modulus == 0 ? T(least) : pivot / modulus * least;
   }
   return pivot != T(0);

@@ -47,6 +47,7 @@ struct analysis_parameters {
   bool scale_symmetric_pattern = true;  // false where the factorization can't scale that kind
   std::span<const int64_t> last_rows;   // (block) rows from 0; BAD_ARGUMENT if out of range or repeated
   bool dense_last_rows = false;         // they are a Schur block
+  std::span<const I> postponed;         // columns from 0 that share a node, which is eliminated last
   column_counter<I> count_columns;      // empty: orvo_pds_lnnt_zovuvod
   /// Dissects a graph of at least `many_nodes` without very long lists. Empty: orvo_pds_metis_nodend_zovuvod_zep
   std::function<dissected<I>(const compressed_rows<I>& edges)> dissect_large;

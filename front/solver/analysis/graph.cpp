@@ -95,6 +95,7 @@ node_graph<I> graph_of(const matrix_pattern<I>& a, matched_columns<I> matched,
         pattern, false, n, [&](I i) { return place_of_row[i]; }, same, threads);
   }
   if (!std::ranges::is_sorted(matched.row)) provide_pivots(matched, a.one_triangle(), threads, graph);
+  if (!parameters.postponed.empty()) postpone(parameters.postponed, threads, graph);
 
   if (graph.grouped())
     graph.width = lengths_between(graph.members.start);

@@ -4,6 +4,7 @@
 //   the last rows              stay out, and join the last domain
 //   nodes of few neighbours    come first, where they are many; only the rest is dissected
 //   followers                  come directly behind their leaders
+//   postponed columns          are one node, which comes last
 #include <algorithm>
 #include <numeric>
 #include <span>
@@ -175,6 +176,17 @@ void put_followers_behind(const array<I>& leader, dissected<I>& order) {
   order = std::move(mended);
 }
 
+/// The node of the postponed columns has the highest number, and joins the last domain.
+template <class I>
+void put_postponed_last(int64_t leaves, dissected<I>& order) {
+  const I node = static_cast<I>(order.node_at.size() - 1);
+  const auto place = std::ranges::find(order.node_at, node) - order.node_at.begin();
+  order.node_at.erase(order.node_at.begin() + place);
+  order.domain_at.erase(order.domain_at.begin() + place);
+  order.node_at.push_back(node);
+  order.domain_at.push_back(static_cast<I>(2 * leaves - 2));
+}
+
 void append_separators(array<int64_t>& pairs, int64_t pair, int64_t leaves_below) {
   if (leaves_below == 1) return;
   append_separators(pairs, pair + 1, leaves_below / 2);
@@ -194,9 +206,14 @@ array<int64_t> pairs_of_domains(int64_t leaves) {
 
 template <class I>
 dissected<I> first_order(node_graph<I>& graph, const analysis_parameters<I>& parameters, int64_t leaves) {
-  if (graph.leader.empty()) return dissect_before_last_rows(graph, parameters, leaves);
-  dissected<I> order = dissect_behind_light_nodes(graph, parameters, leaves);  // there are no last rows
-  put_followers_behind(graph.leader, order);
+  dissected<I> order;
+  if (graph.leader.empty()) {
+    order = dissect_before_last_rows(graph, parameters, leaves);
+  } else {
+    order = dissect_behind_light_nodes(graph, parameters, leaves);  // there are no last rows
+    put_followers_behind(graph.leader, order);
+  }
+  if (!parameters.postponed.empty()) put_postponed_last(leaves, order);
   return order;
 }
 

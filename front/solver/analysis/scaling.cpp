@@ -91,6 +91,26 @@ void share_scales(const cost_graph<I>& graph, matching<I>& found) {
   }
 }
 
+/// A row with a single entry gives its unknown a value, as boundary conditions do. If another entry of that column
+/// became the pivot, rounding would blur the value, and where A is singular no correction would undo that. So the
+/// others get smaller by a margin. For A^T x = b the same holds of a column with a single entry.
+template <class I>
+void favour_single_entries(const cost_graph<I>& graph, matching<I>& found) {
+  constexpr double margin = 4;
+  const I n = static_cast<I>(graph.size());
+  array<I> in_column(n, 0);
+  for (const auto& edge : graph.edges) ++in_column[edge.column];
+  for (I j = 0; j < n; ++j) {
+    const I i = found.row_of_column[j];
+    const bool alone_in_row = graph.start[i + 1] - graph.start[i] == 1;
+    const bool alone_in_column = in_column[j] == 1;
+    if (alone_in_row == alone_in_column) continue;
+    const double shift = alone_in_row ? margin : -margin;
+    found.row_dual[i] += shift;
+    found.column_dual[j] -= shift;
+  }
+}
+
 template <class I>
 matched_columns<I> describe(const cost_graph<I>& graph, const matching<I>& found, double weak) {
   const I n = static_cast<I>(graph.size());
@@ -128,6 +148,12 @@ array<double> exponents_of(const array<double>& rows, const array<double>& colum
   return exponents;
 }
 
+/// Along a chain of entries the exponents add up: a harmless band can reach any size.
+template <class R>
+bool fit_the_type(const array<double>& exponents) {
+  return std::ranges::all_of(exponents, [](double e) { return std::abs(e) <= largest_exponent<R>; });
+}
+
 struct modulus_bounds {
   double largest = 0;
   double least_matched = std::numeric_limits<double>::infinity();
@@ -161,14 +187,22 @@ matched_columns<I> match_and_scale(const checked_matrix<T, I>& a, scaling<T>& sc
   using real = real_of<T>;
   const cost_graph<I> graph = costs_of(a);
   matching<I> found = cheapest_matching(graph);
-  if (!a.one_triangle()) share_scales(graph, found);
+  array<double> exponents = exponents_of(found.row_dual, found.column_dual, a.one_triangle());
+  if (!a.one_triangle()) {
+    for (const auto improve : {share_scales<I>, favour_single_entries<I>}) {
+      matching<I> improved = found;
+      improve(graph, improved);
+      const array<double> others = exponents_of(improved.row_dual, improved.column_dual, false);
+      if (!fit_the_type<real>(others)) continue;
+      found = std::move(improved);
+      exponents = others;
+    }
+  }
   array<uint8_t> matched(a.rows.entries(), 0);
   for (const I e : found.edge_of_row) matched[graph.edges[e].entry] = 1;
 
-  // Along a chain of entries the exponents add up: a harmless band can reach any size. Then nothing is scaled.
-  const array<double> exponents = exponents_of(found.row_dual, found.column_dual, a.one_triangle());
   array<real> scale(exponents.size(), 1);
-  if (std::ranges::all_of(exponents, [](double e) { return std::abs(e) <= largest_exponent<real>; }))
+  if (fit_the_type<real>(exponents))
     for (size_t i = 0; i < scale.size(); ++i) scale[i] = std::ldexp(real{1}, static_cast<int>(std::rint(exponents[i])));
 
   scales.scale = std::move(scale);

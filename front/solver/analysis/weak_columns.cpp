@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <numeric>
 #include <utility>
 
 namespace orvo::solver {
@@ -144,8 +145,49 @@ void provide_pivots(const matched_columns<I>& matched, bool symmetric, int64_t t
   graph.members = std::move(members);
 }
 
+template <class I>
+void postpone(std::span<const I> columns, int64_t threads, node_graph<I>& graph) {
+  const I n = static_cast<I>(graph.size());
+  if (!graph.grouped()) {
+    graph.members.start.resize(n + 1);
+    std::iota(graph.members.start.begin(), graph.members.start.end(), 1);
+    graph.members.index.assign(graph.members.start.begin(), graph.members.start.end() - 1);
+  }
+  array<uint8_t> chosen(graph.members.entries(), 0), joins(n, 0);
+  for (const I column : columns) chosen[column] = 1;
+  const auto members_of = [&](I v) {
+    const range row = graph.members.row(v);
+    return std::span(graph.members.index).subspan(row.first, row.size());
+  };
+  for (I v = 0; v < n; ++v) joins[v] = std::ranges::any_of(members_of(v), [&](I column) { return chosen[column - 1]; });
+  for (I v = 0; v < std::ssize(graph.leader); ++v)
+    if (graph.leader[v] >= 0 && joins[graph.leader[v]]) joins[v] = 1;
+
+  // The other nodes keep their order.
+  array<I> renamed(n);
+  compressed_rows<I> members;
+  members.start = {1};
+  for (const bool last : {false, true}) {
+    for (I v = 0; v < n; ++v) {
+      if ((joins[v] != 0) != last) continue;
+      renamed[v] = static_cast<I>(members.size());
+      members.index.insert(members.index.end(), members_of(v).begin(), members_of(v).end());
+      if (!last) members.start.push_back(static_cast<I>(members.index.size() + 1));
+    }
+  }
+  members.start.push_back(static_cast<I>(members.index.size() + 1));
+
+  array<I> leader(graph.leader.empty() ? 0 : members.size(), -1);
+  for (I v = 0; v < std::ssize(graph.leader); ++v)
+    if (!joins[v] && graph.leader[v] >= 0) leader[renamed[v]] = renamed[graph.leader[v]];
+  graph.leader = std::move(leader);
+  graph.edges = subgraph(graph.edges, renamed, members.size(), threads);
+  graph.members = std::move(members);
+}
+
 #define INSTANTIATE(I)                                                                \
   template array<I> place_rows(const compressed_rows<I>&, bool, matched_columns<I>&); \
+  template void postpone(std::span<const I>, int64_t, node_graph<I>&);                \
   template void provide_pivots(const matched_columns<I>&, bool, int64_t, node_graph<I>&);
 INSTANTIATE(int32_t)
 INSTANTIATE(int64_t)

@@ -20,4 +20,8 @@ array<I> place_rows(const compressed_rows<I>& pattern, bool all_move, matched_co
 template <class I>
 void provide_pivots(const matched_columns<I>& matched, bool symmetric, int64_t threads, node_graph<I>& graph);
 
+/// Joins the nodes that hold one of these columns, and those that have to follow one of them, to the last node of all.
+template <class I>
+void postpone(std::span<const I> columns, int64_t threads, node_graph<I>& graph);
+
 }  // namespace orvo::solver

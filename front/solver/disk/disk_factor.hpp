@@ -42,6 +42,7 @@ class disk_factor final : public factor_store<T, I> {
   void solve(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options) override;
   factor_outcome factor_and_solve(real_of<T> threshold, const T* b, T* x, const orvo_solve_options& options) override;
   void get_diagonals(T* of_matrix, T* pivots) const override;
+  array<I> find_small_pivots(real_of<T> threshold) const override;
   void describe(orvo_solver_statistics& statistics) const override;
 
   pds::ooc_sizes sizes() const;

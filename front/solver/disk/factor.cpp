@@ -247,6 +247,17 @@ void disk_factor<T, I>::get_diagonals(T* of_matrix, T* pivots) const {
 }
 
 template <class T, class I>
+array<I> disk_factor<T, I>::find_small_pivots(real_of<T> threshold) const {
+  const kept& k = *kept_;
+  const int64_t stride = diag_rec_stride(problem_.form());
+  return columns_of_small_pivots<T>(problem_.plan, k.ipiv.data(), k.jpiv.data(), threshold, [&](int64_t s) {
+    const int64_t first = problem_.plan.super_first_col[s - 1] - 1;
+    const T* const diagonal = k.diag_rec.data() + first * stride;
+    return pds::pivot_blocks<T, I>{diagonal, diagonal + 1, stride, k.ipiv.data() + first};
+  });
+}
+
+template <class T, class I>
 void disk_factor<T, I>::describe(orvo_solver_statistics& statistics) const {
   statistics.bytes_read = bytes_read_;
   statistics.bytes_written = bytes_written_;

@@ -105,6 +105,16 @@ void memory_store<T, I>::get_diagonals(T* of_matrix, T* pivots) const {
   if (problem_.scaled()) unscale_pivots(problem_, col_factor_data_.data(), col_fct_data_.data(), pivots);
 }
 
+template <class T, class I>
+array<I> memory_store<T, I>::find_small_pivots(real_of<T> threshold) const {
+  const pds::panel_layout<T, I> panels = layout();
+  return columns_of_small_pivots<T>(problem_.plan, col_factor_data_.data(), col_fct_data_.data(), threshold,
+                                    [&](int64_t s) {
+                                      const pds::panel_view<T, I> panel = panels(s);
+                                      return pds::pivot_blocks<T, I>{panel.l, panel.l + 1, panel.ldl + 1, panel.pivots};
+                                    });
+}
+
 #define INSTANTIATE(T, I) template class memory_store<T, I>;
 ORVO_PDS_FOR_EACH_TYPE(INSTANTIATE)
 

@@ -16,6 +16,7 @@ class memory_store final : public factor_store<T, I> {
   void solve(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options) override;
   void get_schur(T* complement) const override;
   void get_diagonals(T* of_matrix, T* pivots) const override;
+  array<I> find_small_pivots(real_of<T> threshold) const override;
 
   pds::panel_layout<T, I> layout() const {
     T* const u_values = problem_.plan.unsymmetric ? u_values_.data() : nullptr;

@@ -166,7 +166,7 @@ TEST(ClusterFront, RaisesSmallPivotsOnlyWhereThatHelps) {
 
 TEST(ClusterFront, AStopInASolveLeavesB) {
   on_ranks({-1, 2}, [](const communicator& comm) {
-    const sparse_system<double> a = saddle_point<double>(5, 50, 1e5);  // it takes another factor
+    const sparse_system<double> a = saddle_point<double>(5, 50, 1e9);  // it takes another factor
     bool stops = false;
     orvo_cluster_options options = cluster_options(ORVO_CLUSTER_CENTRAL);
     options.solver.no_matching = 1;

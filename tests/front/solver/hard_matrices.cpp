@@ -49,6 +49,49 @@ TYPED_TEST(HardMatrices, SaddlePointWithItsInertia) {
   EXPECT_EQ(figures.negative_pivots, 200);
 }
 
+TYPED_TEST(HardMatrices, SaddlePointAnalysedWithOtherValuesOrNone) {
+  using T = TypeParam;
+  const caller_matrix<T> stored(saddle_point<T>(8, 200));
+  const std::vector<T> ones(stored.values.size(), 1);
+  for (const T* known : {ones.data(), static_cast<const T*>(nullptr)}) {
+    orvo_solver_matrix description = stored.description();
+    description.values = known;
+    const solver_handle solver(description);
+    ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+    EXPECT_EQ(solver.statistics().perturbed_pivots, 0);
+    EXPECT_EQ(solver.statistics().negative_pivots, 200);
+  }
+}
+
+TYPED_TEST(HardMatrices, BoundaryValuesStayAsTheyAreGiven) {
+  // In their columns other entries are as large. Rounding would blur the values if one of those became the pivot.
+  using T = TypeParam;
+  constexpr int64_t n = 60;
+  sparse_system<T> a(ORVO_SOLVER_GENERAL, n);
+  random_numbers<T> next;
+  for (int64_t i = 0; i < n; ++i) {
+    if (i % 3 == 0) {
+      a.set(i, i, 1);
+      continue;
+    }
+    for (const int64_t j : {i, (i + 1) % n, (i + 2) % n, (i + 7) % n, (i + 31) % n})
+      a.set(i, j, std::real(next()) > 0 ? T(1) : T(-1));
+  }
+  const sparse_system<T> transposed = a.with_operation(ORVO_SOLVER_TRANSPOSED);
+  for (const auto operation : {ORVO_SOLVER_PLAIN, ORVO_SOLVER_TRANSPOSED}) {
+    const caller_matrix<T> stored(operation == ORVO_SOLVER_PLAIN ? a : transposed);
+    const solver_handle solver(stored.description());
+    ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+    orvo_solve_options unchecked = {};
+    unchecked.operation = operation;
+    unchecked.max_iterations = -1;
+    const std::vector<T> b = random_values<T>(n);
+    std::vector<T> x;
+    ASSERT_EQ(solver.solve(b, x, 1, unchecked), ORVO_SOLVER_OK);
+    for (int64_t i = 0; i < n; i += 3) EXPECT_EQ(x[i], b[i]) << operation << " " << i;
+  }
+}
+
 TYPED_TEST(HardMatrices, SaddlePointGivenAsGeneral) {
   sparse_system<TypeParam> a = saddle_point<TypeParam>(8, 200);
   a.kind = ORVO_SOLVER_GENERAL;
@@ -207,6 +250,35 @@ TEST(Circuit, SourcesFollowTheVoltageOfOtherNodes) {
     EXPECT_EQ(solver.statistics().perturbed_pivots, 0) << seed;
     EXPECT_TRUE(solved(solver, a)) << seed;
   }
+}
+
+TEST(Circuit, RingOfPowerStages) {
+  // Each output is tied to two nodes that nothing else holds. Without them its pivot is 0, and only the next stage's
+  // output, on the other side of the elimination tree, has another one for it.
+  for (const int64_t stages : {9, 101, 201})
+    for (const int threads : {1, 8}) {
+      sparse_system<double> a(ORVO_SOLVER_GENERAL, 3 * stages);
+      for (int64_t k = 0; k < stages; ++k) {
+        const int64_t inner = stages + 2 * k, next = stages + 2 * ((k + 1) % stages);
+        a.set(k, k, 0.3);
+        for (const int64_t side : {0, 1}) {
+          const double tie = 0.1 * (side + 1);
+          a.set(k, inner + side, -tie);
+          a.set(inner + side, k, -tie);
+          a.set(inner + side, inner + side, tie);
+          a.set(k, next + side, 3e-5 + 1e-5 * side);
+        }
+      }
+      const caller_matrix<double> stored(a);
+      orvo_solver_options options = {};
+      options.threads = threads;
+      const solver_handle solver(stored.description(), options);
+      for (int step = 0; step < 2; ++step) {
+        ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+        EXPECT_TRUE(solved(solver, a)) << stages << " stages, " << threads << " threads";
+        EXPECT_LE(solver.statistics().iterations, 5);
+      }
+    }
 }
 
 TEST(OptimalControl, CostsNoMoreForASmallWeightOfTheControl) {
@@ -441,9 +513,8 @@ TYPED_TEST(HardMatrices, ProductsThatVanishOrOverflow) {
   const real_of<T> nearly = 1 + std::sqrt(limits::epsilon());
   const struct {
     real_of<T> a[4], x;
-    orvo_solver_status status;
-  } systems[] = {{{tiny, tiny, 0, 1}, tiny, ORVO_SOLVER_INACCURATE},
-                 {{huge, huge, huge, huge * nearly}, 20000, ORVO_SOLVER_OK}};
+    bool may_be_refused;
+  } systems[] = {{{tiny, tiny, 0, 1}, tiny, true}, {{huge, huge, huge, huge * nearly}, 20000, false}};
   for (const auto& system : systems) {
     sparse_system<T> a(ORVO_SOLVER_GENERAL, 2);
     for (int64_t k = 0; k < 4; ++k)
@@ -454,8 +525,10 @@ TYPED_TEST(HardMatrices, ProductsThatVanishOrOverflow) {
     const solver_handle solver(stored.description(), options);
     ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
     std::vector<T> b = a.times({-system.x, system.x, system.x, -system.x}), x;
-    EXPECT_EQ(solver.solve(b, x, 2), system.status);
-    EXPECT_EQ(a.backward_error(b, x) <= most_eps, system.status == ORVO_SOLVER_OK);
+    const orvo_solver_status status = solver.solve(b, x, 2);
+    if (status == ORVO_SOLVER_INACCURATE && system.may_be_refused) continue;
+    EXPECT_EQ(status, ORVO_SOLVER_OK);
+    EXPECT_LE(a.backward_error(b, x), most_eps);
   }
 }
 
@@ -575,6 +648,7 @@ TEST(SaddlePoint, RefinementMakesRaisedPivotsGood) {
   unrefined.max_iterations = -1;
   EXPECT_EQ(solver.solve(b, x, nrhs, unrefined), ORVO_SOLVER_OK);
   EXPECT_GT(a.backward_error(b, x), 1e4);
+  EXPECT_LT(a.backward_error(b, x), 1e12);  // of 4e15
   EXPECT_EQ(solver.statistics().backward_error, -1);
 }
 
