@@ -47,29 +47,34 @@ void unscale_pivots(const problem<T, I>& problem, const I* row_pivots, const I* 
   }
 }
 
-/// The caller's columns, from 0 and ascending, that have met in pivots below `threshold` with rows below their panel.
-/// d_of(s) gives D of panel s.
+/// The caller's columns, from 0 and ascending, that have met in pivots of at most `threshold` with rows below their
+/// panel. d_of(s) gives the D of panel s.
 template <class T, class I, class DOf>
 array<I> columns_of_small_pivots(const analysis<I>& plan, const I* row_pivots, const I* col_pivots,
                                  real_of<T> threshold, DOf&& d_of) {
   const pivot_places<I> places = places_of_pivots(plan, row_pivots, col_pivots);
-  array<I> found;
+  array<uint8_t> small(plan.n, 0);
+  const auto mark = [&](int64_t pivot) {
+    small[places.row[pivot]] = 1;
+    small[places.column[pivot]] = 1;
+  };
   for (int64_t s = 1; s <= plan.num_supernodes; ++s) {
     const range columns = {plan.super_first_col[s - 1] - 1, plan.super_first_col[s] - 1};
     if (plan.super_rows_start[s] - plan.super_rows_start[s - 1] == columns.size()) continue;
     const pds::pivot_blocks<T, I> d = d_of(s);
     for (int64_t j = 0; j < columns.size(); ++j) {
       const bool pair = !plan.unsymmetric && d.pivots[j] < 0;
-      const T pivot = pair ? d.subdiagonal[j * d.stride] : d.diagonal[j * d.stride];
-      if (std::abs(pivot) <= threshold)
-        for (const int64_t k : {j, pair ? j + 1 : j})
-          for (const I column : {places.row[columns.first + k], places.column[columns.first + k]})
-            found.push_back(column);
-      if (pair) ++j;
+      const T* const entries = pair ? d.subdiagonal : d.diagonal;
+      const bool is_small = std::abs(entries[j * d.stride]) <= threshold;
+      if (is_small) mark(columns.first + j);
+      if (!pair) continue;
+      ++j;
+      if (is_small) mark(columns.first + j);
     }
   }
-  std::ranges::sort(found);
-  found.erase(std::unique(found.begin(), found.end()), found.end());
+  array<I> found;
+  for (I column = 0; column < plan.n; ++column)
+    if (small[column]) found.push_back(column);
   return found;
 }
 

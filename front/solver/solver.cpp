@@ -242,11 +242,11 @@ class typed_solver final : public orvo_solver {
       raised_to_ = least;
       succeeds(factor);
     }
-    const size_t before = postponed.size();
-    std::ranges::copy(find_small_pivots(), std::back_inserter(postponed));
-    std::ranges::sort(postponed);
-    postponed.erase(std::ranges::unique(postponed).begin(), postponed.end());
-    return postponed.size() > before && postponed.size() <= most;
+    array<I> all;
+    std::ranges::set_union(postponed, find_small_pivots(), std::back_inserter(all));
+    const bool found_more = all.size() > postponed.size();
+    postponed = std::move(all);
+    return found_more && postponed.size() <= most;
   }
 
   template <class Run>
@@ -348,7 +348,7 @@ class typed_solver final : public orvo_solver {
       substitute(sides.b, sides.x);
       if (!is_checked(options)) return;
       const bool may_factor_again = !changed && !other_factors_tried_;
-      const bool iterates_later = may_factor_again && has_small_pivots();
+      const bool iterates_later = may_factor_again && has_small_pivots() && raised_to_ == 0;
       result = refine_x(sides.x, !iterates_later);
       const int64_t count = nrhs * rows();
       array<T> x;

@@ -24,9 +24,10 @@ typedef enum {
    * small_pivot forbids to raise it. */
   ORVO_SOLVER_SINGULAR,
   /* x holds the best that was reached. The matrix may well be singular to working precision, above all if there are
-   * perturbed_pivots. If it should not be: analyse anew after wholly new values; solve a SYMMETRIC_PATTERN, whose rows
-   * stay, as GENERAL; and give the rows of a general matrix in the order of the unknowns, each equation at the place of
-   * the unknown that it is about. */
+   * perturbed_pivots: as that of a flow in a closed box, where the pressure is free up to a constant. Give one pressure
+   * then. If the matrix should not be singular: solve a SYMMETRIC_PATTERN, whose rows stay, as GENERAL; and give the
+   * rows of a general matrix in the order of the unknowns, each equation at the place of the unknown that it is about.
+   */
   ORVO_SOLVER_INACCURATE,
   ORVO_SOLVER_STOPPED,          /* by the progress function */
   ORVO_SOLVER_DISK_ERROR,       /* from factoring on, also for a bad directory; see system_error */
@@ -56,7 +57,7 @@ typedef struct {
   orvo_solver_indices index_type;
   int64_t n;
   const void *row_start, *columns; /* n + 1 indices, and one for each entry */
-  const void* values;              /* may be null, but see orvo_solver_get_order */
+  const void* values;              /* may be null: the order may then change with the first factorization */
   int index_base;                  /* 0 or 1 */
   int block_size;                  /* above 1: every entry is a square block, and n counts block rows */
   int blocks_by_rows;              /* the elements of a block lie row by row instead of column by column */
@@ -75,8 +76,8 @@ typedef struct {
   int no_matching;   /* don't permute and scale large entries towards the diagonal */
   int single_pivots; /* no 2 x 2 pivots */
   /* Smaller pivots, relative to the largest entry, are raised to it. 0: only those that rounding may have made, and all
-   * below sqrt(eps) with last_rows or where x would be inaccurate. < 0: never; then a pivot of 0 ends as SINGULAR, also
-   * of a regular matrix: pivots are sought only among neighbouring columns. */
+   * below sqrt(eps) where x would be inaccurate. < 0: never; then a pivot of 0 ends as SINGULAR, also of a regular
+   * matrix: pivots are sought only among neighbouring columns. */
   double small_pivot;
   int merge_percent;        /* 1 to 100: neighbouring rows so much alike form dense blocks of varying size */
   const int64_t* last_rows; /* (block) rows, from 0, to be eliminated last, in this order */
@@ -121,14 +122,16 @@ typedef struct {
    * iterations for eigenvalues need it. */
   int max_iterations;
   const void* changed_values; /* solve with these values instead, correcting what the factor at hand gives */
-  double tolerance;           /* the backward error that is then good enough; 0: eps^(3/4) */
+  double tolerance;           /* only with these: the backward error that is good enough; 0: eps^(3/4) */
 } orvo_solve_options;
 
 typedef struct {
   /* As stored, in L and U. Known from the analysis on: a factor in memory takes little more than so many values. */
   int64_t factor_entries, panels;
   double factor_flops;
-  int64_t perturbed_pivots; /* smaller than small_pivot, or by default than sqrt(eps); above 0, A may be singular */
+  /* Smaller than small_pivot, or by default than sqrt(eps). Above 0, A may be singular; but a regularized matrix, as an
+   * optimizer's, normally has some, and so has that of a thin plate. */
+  int64_t perturbed_pivots;
   int64_t positive_pivots, negative_pivots; /* inertia of a Hermitian A; unsure with perturbed ones */
   int64_t failed_row;                       /* from 0, where A proved not definite; else -1 */
   int64_t iterations;                       /* of the last solve */
@@ -142,7 +145,9 @@ typedef struct {
 /* *solver is null after a failure. */
 ORVO_API orvo_solver_status orvo_solver_analyse(const orvo_solver_matrix* a, const orvo_solver_options* options,
                                                 orvo_solver** solver);
-/* values: in the pattern that was analysed. After a failure there is no factor, and the call may be repeated. */
+/* values: in the pattern that was analysed. After a failure there is no factor, and the call may be repeated.
+ * Scales and order follow the values, so the last digits of x also depend on those that were factored before. A program
+ * that repeats steps from a checkpoint and needs the same bits analyses anew there, or sets no_matching. */
 ORVO_API orvo_solver_status orvo_solver_factor(orvo_solver* solver, const void* values);
 /* b and x: nrhs columns, one after the other; they may be the same array. After a failure other than INACCURATE that
  * array holds b again, unless several columns were to be solved without a check. After DISK_ERROR the call may be
@@ -159,10 +164,10 @@ ORVO_API orvo_solver_status orvo_solver_get_schur(const orvo_solver* solver, voi
 /* With keep_diagonals: the diagonal of A and the pivots, both in the order of elimination */
 ORVO_API orvo_solver_status orvo_solver_get_diagonals(const orvo_solver* solver, void* of_matrix, void* pivots);
 /* The n (block) rows, from 0, in the order of elimination; of a general matrix that was matched, the columns. It
- * depends on the matrix and on the solver's `threads`, as each thread gets a part of the elimination tree. It suits the
- * values that were analysed. If others have small pivots, a call may analyse those and factor again in a new order, and
- * so may one that would end as SINGULAR or INACCURATE. If that is stopped or lacks memory or disk, it ends with the
- * status of that, and there may be no factor afterwards. */
+ * depends on the matrix and on the solver's `threads`, as each thread gets a part of the elimination tree. Where values
+ * have small pivots that those of the analysis had not, a call may factor again in a new order, and so may one that
+ * would end as SINGULAR or INACCURATE. If a solve is stopped in that, or lacks memory or disk, it ends with the status
+ * of that, and there may be no factor afterwards. */
 ORVO_API orvo_solver_status orvo_solver_get_order(const orvo_solver* solver, int64_t* order);
 /* As of the last call that ended. Any thread may ask at any time, also while the solver is busy. */
 ORVO_API orvo_solver_statistics orvo_solver_get_statistics(const orvo_solver* solver);

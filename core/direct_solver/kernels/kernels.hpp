@@ -35,7 +35,7 @@ struct pivot_counts {
   int64_t positive = 0, negative = 0;  // of real symmetric and Hermitian matrices
 };
 
-/// Which pivots are small, and how far they are raised: see make_usable in pivots.hpp.
+/// Which pivots are small, and how far they are raised: see least_pivot and make_usable in pivots.hpp.
 template <class R>
 struct pivot_rule {
   R threshold;

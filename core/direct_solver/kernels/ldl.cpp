@@ -91,14 +91,14 @@ struct pivot_choice {
 };
 
 template <class T>
-pivot_choice choose_bunch_kaufman(const symmetric_block<T>& A, int64_t k, real_of<T> threshold) {
+pivot_choice choose_bunch_kaufman(const symmetric_block<T>& A, int64_t k, pivot_rule<real_of<T>> rule) {
   using R = real_of<T>;
   constexpr R alpha = R(0.6403882032022076);  // (1 + sqrt 17) / 8 bounds the growth best
   const int64_t below = A.n - k - 1;
   const R own = magnitude(A.diagonal(k));
   const R column_max = largest_magnitude(below, A.column(k) + k + 1);
   // A column that is small throughout has its diagonal raised.
-  if (!(own < alpha * column_max) || column_max < least_pivot(threshold)) return {1, k};
+  if (!(own < alpha * column_max) || column_max < least_pivot(rule)) return {1, k};
 
   const int64_t r = k + 1 + position_of(column_max, below, A.column(k) + k + 1);
   R row_max = largest_magnitude(A.n - r - 1, A.column(r) + r + 1);
@@ -116,7 +116,7 @@ int64_t orvo_pds_sytf2(bool hermitian, int64_t n, T* a, int64_t lda, I* pivots, 
   const symmetric_block<T> A{hermitian, n, a, lda};
   no_interchanges(n, pivots);
   for (int64_t k = 0; k < n;) {
-    const auto [size, row] = choose_bunch_kaufman(A, k, rule.threshold);
+    const auto [size, row] = choose_bunch_kaufman(A, k, rule);
     A.interchange(k + size - 1, row, k);
     if (size == 1) {
       pivots[k] = static_cast<I>(row + 1);

@@ -22,16 +22,17 @@ bool is_finite(T x) {
 }
 
 /// Pivots below |threshold| are small. Those below this modulus are raised to it: all small ones, or with a threshold
-/// below 0 only what rounding may have made.
+/// below 0 only what rounding may have made. The rows below a pivot grow by its inverse, so there it is raised further.
 template <class R>
-R least_pivot(R threshold) {
-  const R made_by_rounding = std::sqrt(std::numeric_limits<R>::epsilon());
-  return threshold < 0 ? -threshold * made_by_rounding : threshold;
+R least_pivot(pivot_rule<R> rule) {
+  if (rule.threshold >= 0) return rule.threshold;
+  const R made_by_rounding = (rule.rows_below ? 64 : 1) * std::sqrt(std::numeric_limits<R>::epsilon());
+  return -rule.threshold * made_by_rounding;
 }
 
 /// Counts a small pivot, and raises one that is too small, keeping its sign or phase. False if it can't be divided by.
-/// A pivot of exactly 0 with rows below its panel is a constraint's, eliminated before its unknowns. They grow by its
-/// inverse, so it is raised all the way: they then lose half of their digits, and not nearly all.
+/// A pivot of exactly 0 with rows below it is a constraint's, eliminated before its unknowns. It is raised all the way:
+/// half of the digits are lost then, and not nearly all.
 template <class T>
 bool make_usable(T& pivot, pivot_rule<real_of<T>> rule, pivot_counts& counts) {
   if (!is_finite(pivot)) return false;
@@ -39,7 +40,7 @@ bool make_usable(T& pivot, pivot_rule<real_of<T>> rule, pivot_counts& counts) {
   const real_of<T> small = std::abs(rule.threshold);
   if (modulus < small) {
     ++counts.perturbed;
-    const real_of<T> least = modulus == 0 && rule.rows_below ? small : least_pivot(rule.threshold);
+    const real_of<T> least = modulus == 0 && rule.rows_below ? small : least_pivot(rule);
     if (modulus < least) pivot = modulus == 0 ? T(least) : pivot / modulus * least;
   }
   return pivot != T(0);

@@ -189,13 +189,18 @@ matched_columns<I> match_and_scale(const checked_matrix<T, I>& a, scaling<T>& sc
   matching<I> found = cheapest_matching(graph);
   array<double> exponents = exponents_of(found.row_dual, found.column_dual, a.one_triangle());
   if (!a.one_triangle()) {
-    for (const auto improve : {share_scales<I>, favour_single_entries<I>}) {
-      matching<I> improved = found;
-      improve(graph, improved);
-      const array<double> others = exponents_of(improved.row_dual, improved.column_dual, false);
-      if (!fit_the_type<real>(others)) continue;
-      found = std::move(improved);
-      exponents = others;
+    // What would take the scales out of the range of the type is left out.
+    for (const auto choose_duals : {share_scales<I>, favour_single_entries<I>}) {
+      const array<double> row_dual = found.row_dual;
+      const array<double> column_dual = found.column_dual;
+      choose_duals(graph, found);
+      array<double> chosen = exponents_of(found.row_dual, found.column_dual, false);
+      if (fit_the_type<real>(chosen)) {
+        exponents = std::move(chosen);
+      } else {
+        found.row_dual = row_dual;
+        found.column_dual = column_dual;
+      }
     }
   }
   array<uint8_t> matched(a.rows.entries(), 0);
