@@ -237,8 +237,9 @@ class typed_solver final : public orvo_solver {
   template <class Factor>
   bool postpone_small_pivots(Factor&& factor, array<I>& postponed) {
     constexpr size_t most = 1000;
+    if (!problem_.scales.wanted || problem_.options.small_pivot != 0) return false;
     // A factor that has left the range of the type tells nothing. The further pivots are raised, the less it grows.
-    for (R least = small_pivot<R>; !factored_ && has_small_pivots() && least < R(0.1); least = std::sqrt(least)) {
+    for (R least = small_pivot<R>; !factored_ && least < R(0.1); least = std::sqrt(least)) {
       raised_to_ = least;
       succeeds(factor);
     }
