@@ -182,8 +182,6 @@ orvo_solver_status orvo_cluster_analyse(int32_t number, const orvo_solver_matrix
                                         const orvo_cluster_options* options, orvo_cluster** solver) {
   if (solver) *solver = nullptr;
   return status_of([&] {
-    require_argument(number >= ORVO_CLUSTER_NO_MPI,
-                     "communicator must come from MPI_Comm_c2f, or be ORVO_CLUSTER_NO_MPI");
     require(number == ORVO_CLUSTER_NO_MPI || orvo_serv_get_mpi_wrappers()->running(), ORVO_SOLVER_NO_MPI);
     owned_communicator ranks = communicator::from_number(number).split(0);
     together(ranks, [&] { require_argument(solver != nullptr, "solver must not be null"); });

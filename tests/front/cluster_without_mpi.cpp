@@ -28,7 +28,9 @@ TEST(cluster_solver, needs_neither_mpi_nor_its_adapter_on_one_process) {
   EXPECT_EQ(loaded.str().find("libmpi"), std::string::npos);
   EXPECT_EQ(loaded.str().find("liborvo_mpi"), std::string::npos);
 
-  EXPECT_EQ(orvo_cluster_analyse(0, &a, nullptr, nullptr, &solver), ORVO_SOLVER_NO_MPI);
+  // MPI_Comm_c2f gives numbers from 0 on with Open MPI, and mostly negative ones with MPICH.
+  for (const int32_t communicator : {0, INT32_MIN})
+    EXPECT_EQ(orvo_cluster_analyse(communicator, &a, nullptr, nullptr, &solver), ORVO_SOLVER_NO_MPI);
 }
 
 }  // namespace
