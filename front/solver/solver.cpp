@@ -195,48 +195,71 @@ class typed_solver final : public orvo_solver {
   bool succeeds_otherwise(Factor&& factor, Suffices&& suffices) {
     std::optional<arrangement> first;
     const bool first_for_these = arranged_for_these_;
-    const auto succeeds_raised = [&](R least) {
-      raised_to_ = least;
-      return succeeds(factor) && suffices();
+    const auto arrange_anew = [&](const array<I>& postponed, bool move_all) {
+      release_factor();
+      arrangement other = arrange(postponed, move_all);
+      exchange(other);
+      if (!first) first = std::move(other);
+      arranged_for_these_ = true;
+      raised_to_ = 0;
     };
-    const auto succeeds_arranged = [&](const array<I>& postponed, bool move_all) {
-      const bool arranged = succeeds([&] {
-        release_factor();
-        arrangement other = arrange(postponed, move_all);
-        exchange(other);
-        if (!first) first = std::move(other);
-        arranged_for_these_ = true;
+    // What one way lacks, memory or disk, another may not need.
+    orvo_solver_status lack = ORVO_SOLVER_OK;
+    const auto succeeds_by = [&](auto&& way) {
+      bool sufficient = false;
+      const orvo_solver_status status = status_of([&] {
+        way();
+        factor();
+        sufficient = suffices();
       });
-      return arranged && succeeds_raised(0);
+      require(status != ORVO_SOLVER_STOPPED, status);
+      if (status != ORVO_SOLVER_OK && status != ORVO_SOLVER_SINGULAR) lack = status;
+      return sufficient;
+    };
+    const auto succeeds_in_turn = [&] {
+      const bool order_has_values = problem_.scales.wanted && problem_.matrix.kind != ORVO_SOLVER_SYMMETRIC_PATTERN;
+      if (order_has_values && !arranged_for_these_ && succeeds_by([&] { arrange_anew({}, false); })) return true;
+
+      constexpr int most_rounds = 5;
+      const int64_t most = most_to_postpone();
+      array<I> postponed;
+      for (int round = 0; round < most_rounds && postpone_small_pivots(factor, most, postponed); ++round)
+        if (succeeds_by([&] { arrange_anew(postponed, false); })) return true;
+
+      if (has_small_pivots() && succeeds_by([&] { raised_to_ = small_pivot<R>; })) return true;
+      const bool rows_may_move = problem_.matrix.kind == ORVO_SOLVER_GENERAL && problem_.scales.wanted;
+      return rows_may_move && succeeds_by([&] {
+               require(rows_would_move(), ORVO_SOLVER_SINGULAR);
+               arrange_anew({}, true);
+             });
     };
     const auto restore = [&] {
       raised_to_ = 0;
       if (first) exchange(*first);
       arranged_for_these_ = first_for_these;
     };
-
     try {
-      const bool order_has_values = problem_.scales.wanted && problem_.matrix.kind != ORVO_SOLVER_SYMMETRIC_PATTERN;
-      if (order_has_values && !arranged_for_these_ && succeeds_arranged({}, false)) return true;
-      constexpr int most_rounds = 5;
-      array<I> postponed;
-      for (int round = 0; round < most_rounds && postpone_small_pivots(factor, postponed); ++round)
-        if (succeeds_arranged(postponed, false)) return true;
-      if (has_small_pivots() && succeeds_raised(small_pivot<R>)) return true;
-      const bool rows_may_move = problem_.matrix.kind == ORVO_SOLVER_GENERAL && problem_.scales.wanted;
-      if (rows_may_move && rows_would_move() && succeeds_arranged({}, true)) return true;
+      if (succeeds_in_turn()) return true;
     } catch (...) {
       restore();
       throw;
     }
     restore();
+    require(lack == ORVO_SOLVER_OK, lack);
     return false;
   }
 
-  /// Adds the columns of small pivots. False if there are no more, or too many to seek pivots in all of them.
+  /// Pivots are sought in the postponed columns by one thread. Each may fill a column of the factor, which shouldn't
+  /// get several times larger.
+  int64_t most_to_postpone() const {
+    constexpr int64_t most = 1000;
+    constexpr int64_t small_factor = 1'000'000;
+    return std::min(most, std::max(small_factor, 2 * statistics_.factor_entries) / rows());
+  }
+
+  /// Adds the columns of small pivots; false if there are no more, or too many.
   template <class Factor>
-  bool postpone_small_pivots(Factor&& factor, array<I>& postponed) {
-    constexpr size_t most = 1000;
+  bool postpone_small_pivots(Factor&& factor, int64_t most, array<I>& postponed) {
     if (!problem_.scales.wanted || problem_.options.small_pivot != 0) return false;
     // A factor that has left the range of the type tells nothing. The further pivots are raised, the less it grows.
     for (R least = small_pivot<R>; !factored_ && least < R(0.1); least = std::sqrt(least)) {
@@ -247,7 +270,7 @@ class typed_solver final : public orvo_solver {
     std::ranges::set_union(postponed, find_small_pivots(), std::back_inserter(all));
     const bool found_more = all.size() > postponed.size();
     postponed = std::move(all);
-    return found_more && postponed.size() <= most;
+    return found_more && std::ssize(postponed) <= most;
   }
 
   template <class Run>
@@ -361,7 +384,8 @@ class typed_solver final : public orvo_solver {
           store_->solve(nrhs, sides.b, x.data(), options);
           const verdict other = refine_x(x.data());
           sides.take_if_better(x, other, result);
-          return other.accurate;
+          result.singular = other.singular;
+          return other.accurate || other.singular;
         });
       if (!result.accurate && !result.singular && iterates_later) result = refine_x(sides.x);
     });

@@ -22,12 +22,12 @@ bool is_finite(T x) {
 }
 
 /// Pivots below |threshold| are small. Those below this modulus are raised to it: all small ones, or with a threshold
-/// below 0 only what rounding may have made. The rows below a pivot grow by its inverse, so there it is raised further.
+/// below 0 only what rounding may have made. Where rows below the pivot grow by its inverse, more are.
 template <class R>
 R least_pivot(pivot_rule<R> rule) {
   if (rule.threshold >= 0) return rule.threshold;
-  const R made_by_rounding = (rule.rows_below ? 64 : 1) * std::sqrt(std::numeric_limits<R>::epsilon());
-  return -rule.threshold * made_by_rounding;
+  const R roundings = rule.rows_below ? 64 : 8;
+  return -rule.threshold * roundings * std::sqrt(std::numeric_limits<R>::epsilon());
 }
 
 /// Counts a small pivot, and raises one that is too small, keeping its sign or phase. False if it can't be divided by.
