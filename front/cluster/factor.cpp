@@ -161,12 +161,9 @@ void structure_road<T, I>::prepare_factor() {
 template <class T, class I>
 void structure_road<T, I>::factor_present_values(bool raise_all_small) {
   orvo_solver_statistics& whole = this->statistics.whole;
+  record.fct_aux = threshold_for<T>(job_, raise_all_small, [&] { return follow_values(); });
   load();
   together(job_.comm, [&] { prepare_factor(); });
-  record.fct_aux = threshold_for<T>(job_, raise_all_small, [&] {
-    solver::scaling<T> none;
-    return solver::follow_values(*matrix, none);
-  });
 
   int32_t status;
   run_reporting(job_, [&] {

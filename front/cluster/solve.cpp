@@ -83,15 +83,19 @@ class store_substitution {
 template <class T, class I>
 class structure_substitution {
  public:
-  structure_substitution(const job& agreed, const structure<I>& record, const orvo_solve_options& options)
-      : job_(agreed), record_(record), options_(options) {}
+  structure_substitution(const job& agreed, const structure_road<T, I>& road, const orvo_solve_options& options)
+      : job_(agreed), road_(road), options_(options) {}
 
   void gather(int64_t nrhs, const T* b, T* columns) const {
     structure<I> record = record_for(nrhs, columns);
     record.rhs = const_cast<T*>(b);
     permute(calls::to_factor_order, record);
+    if (options_.step == ORVO_SOLVER_WHOLE || options_.step == ORVO_SOLVER_FORWARD)
+      scale(nrhs, columns, transposed() ? road_.column_scales() : road_.row_scales());
   }
   void scatter(int64_t nrhs, T* columns, T* x) const {
+    if (options_.step == ORVO_SOLVER_WHOLE || options_.step == ORVO_SOLVER_BACKWARD)
+      scale(nrhs, columns, transposed() ? road_.row_scales() : road_.column_scales());
     structure<I> record = record_for(nrhs, columns);
     record.solution = x;
     permute(calls::to_given_order, record);
@@ -109,12 +113,21 @@ class structure_substitution {
   using calls = solve_calls<T, I>;
 
   structure<I> record_for(int64_t nrhs, T* columns) const {
-    structure<I> record = record_;  // a copy, which owns nothing
+    structure<I> record = road_.record;  // a copy, which owns nothing
     record.solve_part = options_.step;
     record.transpose_mode = options_.operation;
     record.nrhs = static_cast<I>(nrhs);
     record.perm_rhs = columns;
     return record;
+  }
+
+  bool transposed() const { return options_.operation != ORVO_SOLVER_PLAIN; }
+
+  /// The factor is that of R A C, so that A x = b becomes (R A C) (C^-1 x) = R b.
+  void scale(int64_t nrhs, T* columns, std::span<const real_of<T>> scales) const {
+    if (scales.empty()) return;
+    for (int64_t k = 0; k < nrhs; ++k, columns += scales.size())
+      for (size_t i = 0; i < scales.size(); ++i) columns[i] *= scales[road_.order[i]];
   }
 
   /// Rank 0 permutes as a process alone, with all its threads: the driver broadcasts b itself, and only rank 0 needs x.
@@ -126,7 +139,7 @@ class structure_substitution {
   }
 
   const job& job_;
-  const structure<I>& record_;  // another factor changes it
+  const structure_road<T, I>& road_;  // another factor changes its record and scales
   const orvo_solve_options& options_;
 };
 
@@ -140,7 +153,7 @@ void store_road<T, I>::solve(int64_t nrhs, const T* b, T* x, const orvo_solve_op
 
 template <class T, class I>
 void structure_road<T, I>::solve(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options) {
-  structure_substitution<T, I> substitution(job_, record, options);
+  structure_substitution<T, I> substitution(job_, *this, options);
   led_solve(job_, *this, substitution, options).run(nrhs, b, x);
 }
 

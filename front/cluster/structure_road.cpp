@@ -119,24 +119,49 @@ void structure_road<T, I>::describe_factor() {
   this->statistics.own_factor_entries = mine.size().l + mine.size().u;
 }
 
+/// On rank 0: scales for the present values, and their largest modulus under these. No row moves, so a matrix that has
+/// no matching needn't be refused; it stays as it is.
+template <class T, class I>
+real_of<T> structure_road<T, I>::follow_values() {
+  scales_.wanted = !job_.options.no_matching && job_.shape.kind != ORVO_SOLVER_POSITIVE_DEFINITE;
+  real_of<T> largest = 0;
+  const orvo_solver_status status = solver::status_of([&] { largest = solver::follow_values(*matrix, scales_); });
+  if (status == ORVO_SOLVER_SINGULAR) {
+    scales_ = {};
+    return solver::follow_values(*matrix, scales_);
+  }
+  require(status == ORVO_SOLVER_OK, status);
+  return largest;
+}
+
+/// On rank 0: the scaled values, and zeros for the diagonal entries that `matrix` lacks
+template <class T, class I>
+array<T> structure_road<T, I>::values_to_deal() const {
+  const std::span<const real_of<T>> row_scale = row_scales(), column_scale = column_scales();
+  const solver::compressed_rows<I>& rows = matrix->rows;
+  array<T> values(starts_.back(), T(0));
+  auto inserted = inserted_.begin();
+  int64_t place = 0;
+  for (I i = 0; i < rows.size(); ++i) {
+    for (int64_t p = rows.row(i).first; p < rows.row(i).last; ++p) {
+      for (; inserted != inserted_.end() && *inserted == place; ++inserted) ++place;
+      values[place] = matrix->values[p];
+      if (!row_scale.empty()) values[place] *= row_scale[i] * column_scale[rows.index[p] - 1];
+      ++place;
+    }
+  }
+  return values;
+}
+
 template <class T, class I>
 void structure_road<T, I>::deal_values() {
   const communicator& comm = job_.comm;
-  array<T> completed;
+  array<T> all;
   together(comm, [&] {
     if (!record.a) provide(record.a, counts_[comm.rank()], sizeof(T));
-    if (inserted_.empty()) return;
-    completed.reserve(starts_.back());
-    auto given = matrix->values.begin();
-    for (const I place : inserted_) {
-      const auto until = given + (place - std::ssize(completed));
-      completed.insert(completed.end(), std::exchange(given, until), until);
-      completed.push_back(T(0));
-    }
-    completed.insert(completed.end(), given, matrix->values.end());
+    if (job_.is_root()) all = values_to_deal();
   });
-  const T* all = matrix && inserted_.empty() ? matrix->values.data() : completed.data();
-  comm.scatterv(all, {counts_.data(), starts_.data()}, static_cast<T*>(record.a), counts_[comm.rank()]);
+  comm.scatterv(all.data(), {counts_.data(), starts_.data()}, static_cast<T*>(record.a), counts_[comm.rank()]);
 }
 
 /// The factorization raises the record's tables to count from 1, so they are written anew each time.

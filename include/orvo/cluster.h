@@ -26,7 +26,7 @@ typedef struct {
 
 typedef enum {
   ORVO_CLUSTER_CENTRAL,    /* rank 0 does it; the others help to find the order of a large matrix */
-  ORVO_CLUSTER_DISTRIBUTED /* all ranks do; no blocks, no merged rows, and nothing is matched or scaled */
+  ORVO_CLUSTER_DISTRIBUTED /* all ranks do; no blocks, no merged rows; large entries are scaled, not permuted */
 } orvo_cluster_analysis;
 
 typedef struct {

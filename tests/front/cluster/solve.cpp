@@ -125,6 +125,31 @@ TEST(ClusterFront, RefinementAlsoAfterNewValues) {
   });
 }
 
+/// Every row and column has units of its own, and those of the second matrix are others.
+TEST(ClusterFront, MixedUnits) {
+  on_ranks({-1, 2, 3}, [](const communicator& comm) {
+    using T = orvo_complex16;
+    for (const orvo_solver_kind kind : all_kinds) {
+      const sparse_system<T> grid = dominant_grid<T>(kind, 5);
+      factored_system<T> s(comm, grid, cluster_options(ORVO_CLUSTER_DISTRIBUTED));
+      for (const int64_t others : {0, 1}) {
+        for (int64_t i = 0; i < grid.n(); ++i)
+          for (auto& [j, value] : s.system.rows[i]) {
+            const int64_t row_unit = (i + others) % 3, column_unit = (j + others) % (grid.one_triangle() ? 3 : 4);
+            value = grid.at(i, j) * std::ldexp(1.0, static_cast<int>(25 * (row_unit + column_unit)));
+          }
+        EXPECT_EQ(orvo_cluster_factor(s.solver.get(), caller_matrix<T>(s.system).values.data()), ORVO_SOLVER_OK);
+        EXPECT_EQ(s.solver.statistics().whole.perturbed_pivots, 0) << "kind " << kind;
+        for (const int operation : {0, 1, 2}) {
+          orvo_solve_options options = {};
+          options.operation = orvo_solver_operation(operation);
+          s.expect_solution(2, options);
+        }
+      }
+    }
+  });
+}
+
 TEST(ClusterFront, SingleStepsCompose) {
   on_ranks({3}, [](const communicator& comm) {
     for (const orvo_cluster_analysis how : analyses) {
@@ -240,7 +265,7 @@ TEST(ClusterFront, TinySystemsAndOneWithoutASolution) {
       sparse_system<double> singular = dominant_grid<double>(ORVO_SOLVER_GENERAL, 4);
       for (auto& [j, value] : singular.rows[17]) value = 0;
       orvo_cluster_options options = cluster_options(how);
-      options.solver.no_matching = 1;  // which would find it singular
+      options.solver.no_matching = how == ORVO_CLUSTER_CENTRAL;  // which would find it singular
       const factored_system<double> s(comm, singular, options);
       std::vector<double> x(singular.n(), 1.0);
       EXPECT_EQ(s.solve(x), ORVO_SOLVER_INACCURATE);

@@ -121,7 +121,7 @@ struct factored_on_ranks {
       if constexpr (with_store)
         return permuted_and_scaled(a, road.plan, road.scales, i, j);
       else
-        return a.at(road.order[i], road.order[j]);
+        return scaled(road.order[i], road.order[j]);
     });
   }
 
@@ -131,6 +131,12 @@ struct factored_on_ranks {
   }
 
  private:
+  /// An entry of `a`, on rank 0
+  T scaled(int64_t i, int64_t j) const {
+    if (road.row_scales().empty()) return a.at(i, j);
+    return a.at(i, j) * (road.row_scales()[i] * road.column_scales()[j]);
+  }
+
   cluster::value_counts start_of(const pds::factor_structure<I>& f, int64_t s) const {
     return cluster::start_of(f, job.has_u(), s);
   }
