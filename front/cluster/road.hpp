@@ -42,6 +42,10 @@ class road {
   virtual void factor(const T* values) = 0;
   /// There is a factor, and nrhs is at least 1. b and x may be the same array. x is set even if it is INACCURATE.
   virtual void solve(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options) = 0;
+  /// Whether an analysis of the values that factor() has taken last may find one with fewer small pivots
+  virtual bool order_may_improve() const { return false; }
+  /// Until the next factorization
+  virtual void release_factor() {}
   /// On the single road a factorization or a solve may have found a new one.
   virtual void get_order(int64_t* rows) const { std::ranges::copy(order, rows); }
 
@@ -78,11 +82,14 @@ class shared_road : public road<T> {
     whole.perturbed_pivots = whole.positive_pivots = whole.negative_pivots = 0;
     whole.failed_row = -1;
     solves.forget_values();
-    on_root(job_.comm, [&] { matrix->set_values(values); });
+    on_root(job_.comm, [&] {
+      if (matrix->set_values(values)) analysed_these = false;
+    });
   }
 
   // On rank 0
   std::optional<solver::checked_matrix<T, I>> matrix;
+  bool analysed_these = false;      // values; else others, or none
   bool other_factor_tried = false;  // in vain, for the present values
 
   solve_memory<T, I> solves;

@@ -35,6 +35,7 @@ void store_road<T, I>::analyse(const orvo_solver_matrix& a) {
       return dissect_on_all_ranks<real_of<T>>(job_, leaves, &edges);
     };
     plan = solver::analyse(matrix.emplace(a, job_.options.merge_percent), parameters, scales);
+    analysed_these = matrix->has_values;
     map_to_ranks();
   };
   led_by_root<I>(job_.comm, lead, [&](request what) {
@@ -49,6 +50,20 @@ void store_road<T, I>::analyse(const orvo_solver_matrix& a) {
     count_calls<I>::on_others(&nodes, &number);
   });
   publish();
+}
+
+/// Only matched values have a say in the order, and those of a symmetric pattern none.
+template <class T, class I>
+bool store_road<T, I>::order_may_improve() const {
+  const bool order_has_values = scales.wanted && job_.shape.kind != ORVO_SOLVER_SYMMETRIC_PATTERN;
+  return job_.comm.agree(order_has_values && !analysed_these && job_.options.small_pivot <= 0);
+}
+
+template <class T, class I>
+void store_road<T, I>::release_factor() {
+  l_values = {};
+  u_values = {};
+  release_store(store);
 }
 
 template <class T, class I>

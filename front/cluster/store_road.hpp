@@ -20,6 +20,8 @@ class store_road final : public shared_road<T, I> {
 
   void analyse(const orvo_solver_matrix& a) override;
   void solve(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options) override;
+  bool order_may_improve() const override;
+  void release_factor() override;
 
   /// The layer's driver alone, on the values that factor() has taken
   pds::factor_result run_driver(real_of<T> threshold, int64_t factor_index);
@@ -31,6 +33,7 @@ class store_road final : public shared_road<T, I> {
 
   // On rank 0 only
   using shared_road<T, I>::matrix;
+  using shared_road<T, I>::analysed_these;
   solver::scaling<T> scales;
   solver::analysis<I> plan;
   array<I> panel_bounds, tree_ranks;  // the map, as the factorization will compute it

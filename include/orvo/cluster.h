@@ -61,7 +61,8 @@ ORVO_API orvo_solver_status orvo_cluster_solve(orvo_cluster* solver, int64_t nrh
 ORVO_API void orvo_cluster_release(orvo_cluster* solver);
 
 /* The n rows, from 0, in the order of elimination; on every rank. It depends on the matrix, and on the number of ranks
- * and of their threads. */
+ * and of their threads. With ORVO_CLUSTER_CENTRAL it suits the values that were analysed; if others have small pivots,
+ * orvo_cluster_factor may analyse those and factor again in a new order. */
 ORVO_API orvo_solver_status orvo_cluster_get_order(const orvo_cluster* solver, int64_t* order);
 ORVO_API orvo_cluster_statistics orvo_cluster_get_statistics(const orvo_cluster* solver);
 

@@ -150,6 +150,71 @@ TEST(ClusterFront, MixedUnits) {
   });
 }
 
+TEST(ClusterFront, AnalysedWithOtherValuesOrNone) {
+  on_ranks({2, 3}, [](const communicator& comm) {
+    const sparse_system<double> a = saddle_point<double>(10, 400);
+    const caller_matrix<double> stored(a);
+    const std::vector<double> ones(stored.values.size(), 1), b = random_values<double>(a.n());
+    for (const double* known : {ones.data(), static_cast<const double*>(nullptr)}) {
+      orvo_solver_matrix description = stored.description();
+      description.values = known;
+      // Stops the second factorization, which is that in the better order.
+      struct listener {
+        bool stops = true;
+        int percent = 0;
+      } heard;
+      orvo_cluster_options options = {};
+      options.solver.context = &heard;
+      options.solver.progress = [](void* context, int percent) {
+        listener& self = *static_cast<listener*>(context);
+        return percent < std::exchange(self.percent, percent) && self.stops ? 1 : 0;
+      };
+      const cluster_handle solver(comm, description, nullptr, options);
+      EXPECT_EQ(orvo_cluster_factor(solver.get(), stored.values.data()), ORVO_SOLVER_STOPPED);
+      heard = {.stops = false};
+      EXPECT_EQ(orvo_cluster_factor(solver.get(), stored.values.data()), ORVO_SOLVER_OK);
+      EXPECT_EQ(solver.statistics().whole.perturbed_pivots, 0);
+      EXPECT_EQ(solver.statistics().whole.negative_pivots, 400);
+      std::vector<double> x = b;
+      EXPECT_EQ(orvo_cluster_solve(solver.get(), 1, x.data(), x.data(), nullptr), ORVO_SOLVER_OK);
+      EXPECT_TRUE(comm.rank() != 0 || a.backward_error(b, x) < tolerance);
+    }
+  });
+}
+
+TEST(ClusterFront, WithoutMemoryForABetterOrderTheFirstOneServes) {
+  on_ranks({2}, [](const communicator& comm) {
+    const sparse_system<double> a = saddle_point<double>(3, 9);
+    const caller_matrix<double> stored(a);
+    const std::vector<double> b = random_values<double>(a.n());
+    orvo_solver_matrix description = stored.description();
+    description.values = nullptr;
+    for (const int victim : {0, 1}) {
+      int served = 0;
+      int64_t small_pivots;
+      orvo_solver_status status;
+      const auto call = [&] {
+        const cluster_handle solver(comm, description, nullptr, cluster_options(ORVO_CLUSTER_CENTRAL));
+        small_pivots = 0;
+        status = solver.status;
+        if (status == ORVO_SOLVER_OK) status = orvo_cluster_factor(solver.get(), stored.values.data());
+        if (status != ORVO_SOLVER_OK) return;
+        small_pivots = solver.statistics().whole.perturbed_pivots;
+        std::vector<double> x = b;
+        status = orvo_cluster_solve(solver.get(), 1, x.data(), x.data(), nullptr);
+        EXPECT_TRUE(status != ORVO_SOLVER_OK || comm.rank() != 0 || a.backward_error(b, x) < tolerance);
+      };
+      with_failing_allocations_on(comm, victim, {}, call, [&](bool failed) {
+        EXPECT_TRUE(status == ORVO_SOLVER_OK || (failed && status == ORVO_SOLVER_NO_MEMORY)) << status;
+        EXPECT_TRUE(same_on_all<int32_t>(comm, {status}));
+        EXPECT_TRUE(failed || small_pivots == 0);
+        if (small_pivots > 0) ++served;
+      });
+      EXPECT_GT(served, 0);
+    }
+  });
+}
+
 TEST(ClusterFront, SingleStepsCompose) {
   on_ranks({3}, [](const communicator& comm) {
     for (const orvo_cluster_analysis how : analyses) {
