@@ -63,29 +63,35 @@ class led_solve {
       if (!solver::is_checked(options_)) return;
       if (road_.has_other_factor()) {
         result = refine(nrhs, sides.b, sides.x, without_iterations(rules_));
-        if (!result.accurate && !result.singular) try_other_factor(nrhs, sides, result);
         if (result.accurate || result.singular) return;
+        const int64_t count = nrhs * job_.scalar_rows();
+        // No factor makes up for a b that isn't finite.
+        if (std::isfinite(solver::largest_modulus(count, sides.b, job_.options.threads)))
+          return try_other_factor(nrhs, sides, result);
       }
       result = refine(nrhs, sides.b, sides.x, rules_);
     });
   }
 
-  /// If that one doesn't make x accurate, the first factor is made again, whatever went wrong.
+  /// If that one doesn't make x accurate, the first factor is made again, whatever went wrong, and x is iterated.
   void try_other_factor(int64_t nrhs, const solver::right_hand_sides<T>& sides, solver::verdict& result) {
-    const int64_t count = nrhs * job_.scalar_rows();
-    if (!std::isfinite(solver::largest_modulus(count, sides.b, job_.options.threads))) return;
-    array<T> x(count);
-    solver::verdict other = {.accurate = false};
+    array<T> x(nrhs * job_.scalar_rows());
+    // From the factor at hand: it doesn't show the errors that another one has left in x.
+    const auto solve_anew = [&] {
+      substitute(nrhs, sides.b, x.data());
+      const solver::verdict other = refine(nrhs, sides.b, x.data(), rules_);
+      sides.take_if_better(x, other, result);
+      result.singular = other.singular;
+    };
     const orvo_solver_status status = solver::status_of([&] {
       factor_otherwise();
-      substitute(nrhs, sides.b, x.data());
-      other = refine(nrhs, sides.b, x.data(), rules_);
-      sides.take_if_better(x, other, result);
+      solve_anew();
     });
-    if (other.accurate) return;
+    if (result.accurate) return;
     factor_otherwise();
     require(status == ORVO_SOLVER_OK || status == ORVO_SOLVER_SINGULAR, status);
     road_.other_factor_tried = true;
+    if (!result.singular) solve_anew();
   }
 
   void factor_otherwise() {

@@ -376,18 +376,25 @@ class typed_solver final : public orvo_solver {
       result = refine_x(sides.x, !iterates_later);
       const int64_t count = nrhs * rows();
       array<T> x;
+      // From the factor at hand: it doesn't show the errors that another one has left in x.
+      const auto solve_anew = [&] {
+        x.resize(count);
+        store_->solve(nrhs, sides.b, x.data(), options);
+        const verdict other = refine_x(x.data());
+        sides.take_if_better(x, other, result);
+        result.singular = other.singular;
+        return other.accurate || other.singular;
+      };
+      if (result.accurate || result.singular) return;
       // No factor makes up for a b that isn't finite.
-      if (!result.accurate && !result.singular && may_factor_again &&
-          std::isfinite(largest_modulus(count, sides.b, problem_.options.threads)))
-        try_other_factors([&] {
-          x.resize(count);
-          store_->solve(nrhs, sides.b, x.data(), options);
-          const verdict other = refine_x(x.data());
-          sides.take_if_better(x, other, result);
-          result.singular = other.singular;
-          return other.accurate || other.singular;
-        });
-      if (!result.accurate && !result.singular && iterates_later) result = refine_x(sides.x);
+      const bool factors_again =
+          may_factor_again && std::isfinite(largest_modulus(count, sides.b, problem_.options.threads));
+      if (factors_again) try_other_factors(solve_anew);
+      if (result.accurate || result.singular || !iterates_later) return;
+      if (factors_again)
+        solve_anew();
+      else
+        result = refine_x(sides.x);
     });
     if (!is_checked(options)) return;
     statistics_.iterations = result.iterations;
