@@ -161,7 +161,7 @@ void structure_road<T, I>::prepare_factor() {
 template <class T, class I>
 void structure_road<T, I>::factor_present_values(bool raise_all_small) {
   orvo_solver_statistics& whole = this->statistics.whole;
-  record.fct_aux = threshold_for<T>(job_, raise_all_small, [&] { return choose_scales(); });
+  record.fct_aux = threshold_for<T>(job_, raise_all_small, [&] { return follow_values(); });
   load();
   together(job_.comm, [&] { prepare_factor(); });
 

@@ -3,6 +3,7 @@
 #include "cluster_solver/rank_factor.hpp"
 #include "front/cluster/layer_calls.hpp"
 #include "front/solver/analysis/steps.hpp"
+#include "front/solver/factoring.hpp"
 
 namespace orvo::cluster {
 namespace {
@@ -119,38 +120,42 @@ void structure_road<T, I>::describe_factor() {
   this->statistics.own_factor_entries = mine.size().l + mine.size().u;
 }
 
-/// On rank 0: brings the largest entry of every row and column to about 1, and returns the largest of all. Scales of a
-/// matching would make diagonal entries tiny, and here no row moves to avoid them.
+/// On rank 0: whether some rows or columns are so much smaller than others that their pivots would pass for small
 template <class T, class I>
-real_of<T> structure_road<T, I>::choose_scales() {
+bool structure_road<T, I>::has_mixed_units() const {
   using R = real_of<T>;
-  const orvo_solver_kind kind = job_.shape.kind;
-  if (job_.options.no_matching || kind == ORVO_SOLVER_POSITIVE_DEFINITE) {
-    solver::scaling<T> none;
-    return solver::follow_values(*matrix, none);
-  }
-  constexpr int rounds = 5;
-  const I n = record.n, first_row = solver::is_one_triangle(kind) ? 0 : n;
-  scales_.assign(first_row + n, R(1));
-  array<double> largest(scales_.size());
-  for (int round = 0; round < rounds; ++round) {
-    std::ranges::fill(largest, 0);
-    for (I i = 0; i < n; ++i) {
-      double& of_row = largest[first_row + i];
-      const range row = matrix->rows.row(i);
-      for (int64_t p = row.first; p < row.last; ++p) {
-        const I j = matrix->rows.index[p] - 1;
-        const double size = double{magnitude(matrix->values[p])} * scales_[first_row + i] * scales_[j];
-        of_row = std::max(of_row, size);
-        largest[j] = std::max(largest[j], size);
-      }
+  array<R> of_row(record.n, 0), of_column(record.n, 0);
+  const auto include = [&](I i, I j, R size) {
+    of_row[i] = std::max(of_row[i], size);
+    of_column[j] = std::max(of_column[j], size);
+  };
+  for (I i = 0; i < record.n; ++i) {
+    for (int64_t p = matrix->rows.row(i).first; p < matrix->rows.row(i).last; ++p) {
+      const I j = matrix->rows.index[p] - 1;
+      const R size = magnitude(matrix->values[p]);
+      include(i, j, size);
+      if (matrix->one_triangle()) include(j, i, size);
     }
-    // Half of it is the column's share, or the row's.
-    for (size_t k = 0; k < scales_.size(); ++k)
-      if (largest[k] > 0)
-        scales_[k] = std::ldexp(scales_[k], -static_cast<int>(std::lround(std::log2(largest[k]) / 2)));
   }
-  return 1;
+  const R least = std::min(std::ranges::min(of_row), std::ranges::min(of_column));
+  return least < std::sqrt(solver::small_pivot<R>) * std::ranges::max(of_row);
+}
+
+/// On rank 0: scales for the present values, and their largest modulus under these. No row moves, so ordinary values
+/// had better stay as they are: a matching's scales may make diagonal entries tiny. And a matrix that has no matching
+/// needn't be refused.
+template <class T, class I>
+real_of<T> structure_road<T, I>::follow_values() {
+  scales_ = {};
+  scales_.wanted = !job_.options.no_matching && job_.shape.kind != ORVO_SOLVER_POSITIVE_DEFINITE && has_mixed_units();
+  real_of<T> largest = 0;
+  const orvo_solver_status status = solver::status_of([&] { largest = solver::follow_values(*matrix, scales_); });
+  if (status == ORVO_SOLVER_SINGULAR) {
+    scales_ = {};
+    return solver::follow_values(*matrix, scales_);
+  }
+  require(status == ORVO_SOLVER_OK, status);
+  return largest;
 }
 
 /// On rank 0: the scaled values, and zeros for the diagonal entries that `matrix` lacks
@@ -165,10 +170,7 @@ array<T> structure_road<T, I>::values_to_deal() const {
     for (int64_t p = rows.row(i).first; p < rows.row(i).last; ++p) {
       for (; inserted != inserted_.end() && *inserted == place; ++inserted) ++place;
       values[place] = matrix->values[p];
-      if (!row_scale.empty()) {
-        values[place] *= row_scale[i];
-        values[place] *= column_scale[rows.index[p] - 1];
-      }
+      if (!row_scale.empty()) values[place] *= row_scale[i] * column_scale[rows.index[p] - 1];
       ++place;
     }
   }

@@ -29,16 +29,17 @@ class structure_road final : public shared_road<T, I> {
   distribution<I> tables;
 
   // On rank 0, by the caller's numbers; empty if nothing is scaled. The symmetric kinds have one scale for both.
-  std::span<const real_of<T>> row_scales() const { return std::span(scales_).last(scaled_rows()); }
-  std::span<const real_of<T>> column_scales() const { return std::span(scales_).first(scaled_rows()); }
+  std::span<const real_of<T>> row_scales() const { return std::span(scales_.scale).last(scaled_rows()); }
+  std::span<const real_of<T>> column_scales() const { return std::span(scales_.scale).first(scaled_rows()); }
 
  private:
   using shared_road<T, I>::job_;
 
   void factor_present_values(bool raise_all_small) override;
   void deal_rows();
-  int64_t scaled_rows() const { return scales_.empty() ? 0 : record.n; }
-  real_of<T> choose_scales();
+  int64_t scaled_rows() const { return scales_.scale.empty() ? 0 : record.n; }
+  bool has_mixed_units() const;
+  real_of<T> follow_values();
   array<T> values_to_deal() const;
   void deal_values();
   void describe_factor();
@@ -46,7 +47,7 @@ class structure_road final : public shared_road<T, I> {
   void prepare_factor();
 
   // On rank 0
-  array<real_of<T>> scales_;        // powers of two: those of the columns, then, if they differ, of the rows
+  solver::scaling<T> scales_;
   array<I> inserted_;               // where the dealt rows have a diagonal entry that `matrix` lacks
   array<int64_t> counts_, starts_;  // of each rank's entries
 };

@@ -26,7 +26,7 @@ typedef struct {
 
 typedef enum {
   ORVO_CLUSTER_CENTRAL,    /* rank 0 does it; the others help to find the order of a large matrix */
-  ORVO_CLUSTER_DISTRIBUTED /* all ranks do; no blocks, no merged rows; large entries are scaled, not permuted */
+  ORVO_CLUSTER_DISTRIBUTED /* all ranks do; no blocks, no merged rows; mixed units are scaled, but no row moves */
 } orvo_cluster_analysis;
 
 typedef struct {

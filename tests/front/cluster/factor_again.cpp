@@ -158,12 +158,16 @@ TYPED_TEST(ClusterFactorAgain, FiftyKeepNoMoreThanOne) {
   on_ranks({3}, [](const communicator& comm) {
     with_core core;
     TypeParam factored(comm, dominant_grid<double>(ORVO_SOLVER_GENERAL, 4), {.threads = 3});
+    // Rows of very different size need scale factors, and others need new ones.
+    const auto change_sizes = [&](int64_t period) {
+      for (int64_t i = 0; i < factored.a.n(); ++i)
+        for (auto& [j, value] : factored.a.rows[i]) value = std::ldexp(value, i % period * 8);
+    };
+    change_sizes(4);
     EXPECT_TRUE(factored.factors_right(1));
     const int64_t blocks = core->live_blocks, communicators = orvo_cluster_seam.live_communicators;
     for (int k = 0; k < 50; ++k) EXPECT_EQ(factored.factor(1), ORVO_SOLVER_OK);
-    // Rows of very different size need new scale factors.
-    for (int64_t i = 0; i < factored.a.n(); ++i)
-      for (auto& [j, value] : factored.a.rows[i]) value = std::ldexp(value, i % 5 * 8);
+    change_sizes(5);
     EXPECT_TRUE(factored.factors_right(3));
     EXPECT_EQ(core->live_blocks, blocks);
     EXPECT_EQ(orvo_cluster_seam.live_communicators, communicators);
