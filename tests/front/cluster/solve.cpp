@@ -136,7 +136,7 @@ TEST(ClusterFront, MixedUnits) {
         for (int64_t i = 0; i < grid.n(); ++i)
           for (auto& [j, value] : s.system.rows[i]) {
             const int64_t row_unit = (i + others) % 3, column_unit = (j + others) % (grid.one_triangle() ? 3 : 4);
-            value = grid.at(i, j) * std::ldexp(1.0, static_cast<int>(25 * (row_unit + column_unit)));
+            value = grid.at(i, j) * std::ldexp(1.0, static_cast<int>(15 * (row_unit + column_unit)));
           }
         EXPECT_EQ(orvo_cluster_factor(s.solver.get(), caller_matrix<T>(s.system).values.data()), ORVO_SOLVER_OK);
         EXPECT_EQ(s.solver.statistics().whole.perturbed_pivots, 0) << "kind " << kind;

@@ -553,6 +553,19 @@ TYPED_TEST(HardMatrices, NoSolutionIsNeverOk) {
     }
 }
 
+TEST(NoSolution, IsNoticedInAFreeBody) {
+  // Its last pivot is rounding. If that is raised too little, x is so huge that b - A x rounds to 0.
+  const double stiffness[3][3] = {{7, -3, -4}, {-3, 6, -3}, {-4, -3, 7}};
+  sparse_system<double> a(ORVO_SOLVER_GENERAL, 3);
+  for (int64_t i = 0; i < 3; ++i)
+    for (int64_t j = 0; j < 3; ++j) a.set(i, j, stiffness[i][j]);
+  const caller_matrix<double> stored(a);
+  const solver_handle solver(stored.description());
+  ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+  std::vector<double> x;
+  EXPECT_EQ(solver.solve({1, -3, 1}, x), ORVO_SOLVER_INACCURATE);
+}
+
 TEST(NoSolution, IsNoticedInAPartWithSmallLoads) {
   // Two chains of springs: one is held and has large loads, the other is free.
   constexpr int64_t length = 20;
