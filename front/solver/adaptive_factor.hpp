@@ -64,10 +64,10 @@ class adaptive_factor {
     raised_to_ = 0;
     other_factors_tried_ = false;
     if (problem_.matrix.n > 0) {
-      if (problem_.matrix.set_values(static_cast<const T*>(values))) arranged_for_these_ = false;
+      if (problem_.matrix.set_values(static_cast<const T*>(values))) for_present_values_ = false;
       const auto factor = [&] { factor_present_values(run); };
       const bool usable = succeeds(factor);
-      const bool suits = arranged_for_these_ || std::ssize(find_small_pivots()) <= unavoidable_;
+      const bool suits = for_present_values_ || std::ssize(find_small_pivots()) <= unavoidable_;
       if (!usable || !suits) factor_otherwise(factor, usable);
     }
     factored_ = true;
@@ -120,7 +120,7 @@ class adaptive_factor {
   struct arrangement {
     analysis<I> plan;
     scaling<T> scales;
-    bool for_these = false;  // values; else for others, or for none
+    bool for_present_values = false;  // else for others, or for none
   };
 
   /// Whether step() ends otherwise than as SINGULAR
@@ -169,17 +169,17 @@ class adaptive_factor {
     return false;
   }
 
-  /// In turn
+  /// The ways to factor otherwise, in the order in which they are tried:
   ///
   ///   the matrix is arranged for the present values
   ///   the columns of small pivots come last and together, so that pivots are sought in all of them
   ///   all small pivots are raised
   ///   every row moves to the place that the matching gives it: most matrices have better pivots where their rows stay
   ///
-  /// `first` gets the arrangement before, if it changes.
+  /// While the arrangement is another one, `first` holds that from before.
   template <class Factor, class Suffices>
   bool succeeds_in_turn(Factor&& factor, Suffices&& suffices, std::optional<arrangement>& first) {
-    // What one way lacks, memory or disk, another may not need.
+    // What one way lacks, memory or disk, another may not need that starts from the first arrangement.
     orvo_solver_status lack = ORVO_SOLVER_OK;
     const auto succeeds_by = [&](auto&& way) {
       bool sufficient = false;
@@ -189,7 +189,11 @@ class adaptive_factor {
         sufficient = suffices();
       });
       require(status != ORVO_SOLVER_STOPPED, status);
-      if (status != ORVO_SOLVER_OK && status != ORVO_SOLVER_SINGULAR) lack = status;
+      if (status != ORVO_SOLVER_OK && status != ORVO_SOLVER_SINGULAR) {
+        lack = status;
+        if (first) exchange(*first);
+        first.reset();
+      }
       return sufficient;
     };
     const auto arrange_anew = [&](const array<I>& postponed, bool move_all) {
@@ -202,7 +206,7 @@ class adaptive_factor {
 
     const orvo_solver_kind kind = problem_.matrix.kind;
     const bool order_has_values = problem_.scales.wanted && kind != ORVO_SOLVER_SYMMETRIC_PATTERN;
-    if (order_has_values && !arranged_for_these_ && succeeds_by([&] { arrange_anew({}, false); })) return true;
+    if (order_has_values && !for_present_values_ && succeeds_by([&] { arrange_anew({}, false); })) return true;
 
     constexpr int most_rounds = 5;
     const int64_t most = most_to_postpone();
@@ -221,7 +225,7 @@ class adaptive_factor {
     return false;
   }
 
-  /// Where the factor has small pivots with rows below them, which grow by their inverses
+  /// The columns of small pivots that have rows below them, which grow by the pivots' inverses
   array<I> find_small_pivots() const {
     if (!factored_ || !has_small_pivots() || !problem_.scales.wanted) return {};
     return store_->find_small_pivots(2 * threshold_);
@@ -286,7 +290,7 @@ class adaptive_factor {
     const scoped_budget budget(parameters.threads);
     arrangement made;
     made.plan = analyse(problem_.matrix, parameters, made.scales);
-    made.for_these = problem_.matrix.has_values;
+    made.for_present_values = problem_.matrix.has_values;
     return made;
   }
 
@@ -294,7 +298,7 @@ class adaptive_factor {
     release_factor();
     std::swap(problem_.plan, other.plan);
     std::swap(problem_.scales, other.scales);
-    std::swap(arranged_for_these_, other.for_these);
+    std::swap(for_present_values_, other.for_present_values);
     statistics_.factor_entries = problem_.plan.l_size + problem_.plan.u_size;
     statistics_.panels = problem_.plan.num_supernodes;
     statistics_.factor_flops = problem_.plan.factor_flops;
@@ -319,7 +323,7 @@ class adaptive_factor {
   }
 
   const std::string directory_;
-  bool arranged_for_these_ = false;  // as of the present arrangement
+  bool for_present_values_ = false;  // of the present arrangement, as in `arrangement`
   int64_t unavoidable_ = 0;          // columns of small pivots that the last new arrangement left
   R threshold_ = 0;                  // for small pivots, in the last factorization
 };

@@ -9,7 +9,8 @@
 
 namespace orvo::solver {
 
-/// The row and the column that met in each pivot, by the caller's numbers of the columns at these places, from 0
+/// The row and the column that met in each pivot, in the order of elimination. Both are told by a column of the
+/// caller's, from 0: a row by the one to whose place it has moved.
 template <class I>
 struct pivot_places {
   array<I> row, column;

@@ -22,7 +22,8 @@ bool is_finite(T x) {
 }
 
 /// Pivots below |threshold| are small. Those below this modulus are raised to it: all small ones, or with a threshold
-/// below 0 only what rounding may have made. Where rows below the pivot grow by its inverse, more are.
+/// below 0 only what rounding may have made. That is taken for more where there are rows below, which grow by the
+/// pivot's inverse, than for a last pivot, which may be as small and sound.
 template <class R>
 R least_pivot(pivot_rule<R> rule) {
   if (rule.threshold >= 0) return rule.threshold;
