@@ -67,8 +67,7 @@ class adaptive_factor {
       if (problem_.matrix.set_values(static_cast<const T*>(values))) for_present_values_ = false;
       const auto factor = [&] { factor_present_values(run); };
       const bool usable = succeeds(factor);
-      const bool suits = for_present_values_ || std::ssize(find_small_pivots()) <= unavoidable_;
-      if (!usable || !suits) factor_otherwise(factor, usable);
+      if (!usable || (may_suit_better() && turns_.is_due())) factor_otherwise(factor, usable);
     }
     factored_ = true;
   }
@@ -88,6 +87,7 @@ class adaptive_factor {
     if (!succeeded) factor();
     if (status == ORVO_SOLVER_OK || status == ORVO_SOLVER_SINGULAR) {
       other_factors_tried_ = !succeeded;
+      forget_trouble();
       return;
     }
     statistics_.least_memory_bytes = tried.least_memory_bytes;
@@ -145,9 +145,9 @@ class adaptive_factor {
       // A better factor may take more memory or disk than there is.
       require(usable, status == ORVO_SOLVER_OK ? ORVO_SOLVER_SINGULAR : status);
       factor();
-      forget_trouble();
     }
-    unavoidable_ = std::ssize(find_small_pivots());
+    forget_trouble();
+    turns_.arranged();
   }
 
   /// Calls factor(), which is to factor the present values, and suffices(), until that returns true. If it never does,
@@ -155,8 +155,8 @@ class adaptive_factor {
   template <class Factor, class Suffices>
   bool succeeds_otherwise(Factor&& factor, Suffices&& suffices) {
     std::optional<arrangement> first;
-    const auto restore = [&] {
-      raised_to_ = 0;
+    const auto restore = [&, raised_before = raised_to_] {
+      raised_to_ = raised_before;
       if (first) exchange(*first);
     };
     try {
@@ -225,11 +225,15 @@ class adaptive_factor {
     return false;
   }
 
-  /// The columns of small pivots that have rows below them, which grow by the pivots' inverses
-  array<I> find_small_pivots() const {
-    if (!factored_ || !has_small_pivots() || !problem_.scales.wanted) return {};
-    return store_->find_small_pivots(2 * threshold_);
+  /// Whether the factor has small pivots from an arrangement for other values, or for none
+  bool may_suit_better() const {
+    return problem_.scales.wanted && !for_present_values_ && has_small_pivots() &&
+           !find_pivots_up_to(small_pivot<R>).empty();
   }
+
+  /// The columns of pivots up to `size`, relative to the matrix, that have rows below them: these grow by the pivots'
+  /// inverses. Pivots that were raised to `size` are among them.
+  array<I> find_pivots_up_to(R size) const { return store_->find_small_pivots(2 * size * largest_); }
 
   /// Pivots are sought in the postponed columns by one thread. Each may fill a column of the factor, which shouldn't
   /// get several times larger.
@@ -239,20 +243,25 @@ class adaptive_factor {
     return std::min(most, std::max(small_factor, 2 * statistics_.factor_entries) / problem_.matrix.n);
   }
 
-  /// Adds the columns of small pivots; false if there are no more, or too many.
+  /// Adds the columns of small pivots, or if there are no more, of the next larger ones: each of these lets the factor
+  /// grow only a little, but in a row that multiplies. False if none is left, or if they are too many.
   template <class Factor>
   bool postpone_small_pivots(Factor&& factor, int64_t most, array<I>& postponed) {
     if (!problem_.scales.wanted || problem_.options.small_pivot != 0) return false;
+    constexpr R large = 0.2;
     // A factor that has left the range of the type tells nothing. The further pivots are raised, the less it grows.
-    for (R least = small_pivot<R>; !factored_ && least < R(0.1); least = std::sqrt(least)) {
-      raised_to_ = least;
+    for (R size = small_pivot<R>; !factored_ && size < large; size = std::sqrt(size)) {
+      raised_to_ = size;
       succeeds(factor);
     }
-    array<I> all;
-    std::ranges::set_union(postponed, find_small_pivots(), std::back_inserter(all));
-    const bool found_more = all.size() > postponed.size();
-    postponed = std::move(all);
-    return found_more && std::ssize(postponed) <= most;
+    const size_t before = postponed.size();
+    for (R size = std::max(raised_to_, small_pivot<R>); factored_ && postponed.size() == before && size < large;
+         size = std::sqrt(size)) {
+      array<I> all;
+      std::ranges::set_union(postponed, find_pivots_up_to(size), std::back_inserter(all));
+      postponed = std::move(all);
+    }
+    return postponed.size() > before && std::ssize(postponed) <= most;
   }
 
   /// Whether the matching of the present values has a row at another place than the factor. The scales may stem from
@@ -279,7 +288,7 @@ class adaptive_factor {
     record(outcome);
     require(outcome.status <= 0, ORVO_SOLVER_NOT_POSITIVE_DEFINITE);
     require(outcome.status == 0, ORVO_SOLVER_SINGULAR);
-    threshold_ = std::abs(threshold);
+    largest_ = largest;
     factored_ = true;
   }
 
@@ -324,8 +333,8 @@ class adaptive_factor {
 
   const std::string directory_;
   bool for_present_values_ = false;  // of the present arrangement, as in `arrangement`
-  int64_t unavoidable_ = 0;          // columns of small pivots that the last new arrangement left
-  R threshold_ = 0;                  // for small pivots, in the last factorization
+  arrangement_turns turns_;
+  R largest_ = 0;  // modulus of the scaled matrix, in the last factorization
 };
 
 }  // namespace orvo::solver

@@ -1,6 +1,7 @@
 // What the fronts of the single machine and of the cluster both do around a factorization.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <utility>
@@ -26,6 +27,18 @@ struct progress_listener {
       self.stopped = self.options.progress(self.options.context, percent) != 0;
     return self.stopped ? 1 : 0;
   }
+};
+
+/// Which factorizations call for a new arrangement, among those that leave small pivots in one for other values. Values
+/// that go to and fro, as those of switches do, would have one in each step, which takes longer than to refine x. So
+/// ever more factorizations keep what there is.
+class arrangement_turns {
+ public:
+  bool is_due() { return ++kept_ >= pause_; }
+  void arranged() { pause_ = std::max(pause_, 2 * std::exchange(kept_, 0)); }
+
+ private:
+  int64_t kept_ = 0, pause_ = 1;  // factorizations
 };
 
 /// Pivots below this are small, relative to the matrix's largest modulus.

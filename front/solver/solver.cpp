@@ -150,7 +150,11 @@ class typed_solver final : public orvo_solver, private adaptive_factor<T, I> {
       // No factor makes up for a b that isn't finite.
       const bool factors_again =
           may_factor_again && std::isfinite(largest_modulus(count, sides.b, problem_.options.threads));
-      if (factors_again) this->try_other_factors(solve_anew);
+      if (factors_again) {
+        this->try_other_factors(solve_anew);
+        // An x beyond the range of the type tells nothing about the factors.
+        if (std::isinf(result.backward_error)) this->other_factors_tried_ = false;
+      }
       if (result.accurate || result.singular || !iterates_later) return;
       if (factors_again)
         solve_anew();

@@ -15,7 +15,7 @@ namespace {
 
 /// Beyond this exponent the product of two scales leaves the range of the type.
 template <class R>
-constexpr double largest_exponent = sizeof(R) == sizeof(double) ? 508 : 60;
+constexpr double largest_exponent = sizeof(R) == sizeof(double) ? 511 : 63;
 /// Pivots below the square root of eps are taken for small. Those of the symmetric kinds keep a larger distance from
 /// that, so that their inertia is sure.
 constexpr double weak_in_symmetric = 1e-4, weak_in_general = 1e-6;

@@ -2,7 +2,10 @@
 // matrix that was factored.
 #pragma once
 
+#include <complex>
+
 #include "core/direct_solver/records.hpp"
+#include "direct_solver/refine/refine.hpp"
 #include "front/solver/matrix.hpp"
 #include "front/solver/refinement/refine.hpp"
 #include "orvo/pds_refine.h"
@@ -78,6 +81,41 @@ void multiply(matrix_pattern<I>& a, const V* values, int64_t mtype, int64_t oper
                                a.rows.index.data(), values, x, y, nullptr, &block_size);
 }
 
+/// visit(i, j, value) for every entry of A, also for those that a stored triangle stands for
+template <class T, class I, class Visit>
+void for_each_entry(const checked_matrix<T, I>& a, Visit&& visit) {
+  const int64_t size = a.block_size;
+  const int64_t row_step = a.blocks_by_rows ? size : 1;
+  const int64_t column_step = a.blocks_by_rows ? 1 : size;
+  const bool hermitian = a.kind != ORVO_SOLVER_SYMMETRIC;
+  const auto visit_block = [&](int64_t first_row, int64_t first_column, const T* block) {
+    const bool mirrored = a.one_triangle() && first_row != first_column;
+    for (int64_t i = 0; i < size; ++i)
+      for (int64_t j = 0; j < size; ++j) {
+        const T value = block[i * row_step + j * column_step];
+        visit(first_row + i, first_column + j, value);
+        if (mirrored) visit(first_column + j, first_row + i, hermitian ? conjugate(value) : value);
+      }
+  };
+  for (int64_t i = 0; i < a.n; ++i)
+    for (int64_t p = a.rows.row(i).first; p < a.rows.row(i).last; ++p)
+      visit_block(i * size, (a.rows.index[p] - 1) * size, &a.values[p * size * size]);
+}
+
+/// r = b - op(A) x, summed in a wider type
+template <class T, class I>
+void subtract_wide(const checked_matrix<T, I>& a, int64_t operation, const T* b, const T* x, T* r) {
+  using R = pds::wider<real_of<T>>;
+  using W = std::conditional_t<is_complex<T>, std::complex<R>, R>;
+  array<W> sums(b, b + a.scalar_rows());
+  for_each_entry(a, [&](int64_t i, int64_t j, T value) {
+    if (operation != ORVO_SOLVER_PLAIN) std::swap(i, j);
+    if (operation == ORVO_SOLVER_CONJUGATE_TRANSPOSED) value = conjugate(value);
+    sums[i] -= W(value) * W(x[j]);
+  });
+  std::ranges::transform(sums, r, [](W sum) { return static_cast<T>(sum); });
+}
+
 /// op(A), with substitute(nrhs, b, x) for its factor. The moduli of its values are made here if there are none: whoever
 /// changes the values empties them. `a` and `moduli` must outlive the result.
 template <class T, class I, class Substitute>
@@ -100,6 +138,7 @@ linear_system<T> system_of(checked_matrix<T, I>& a, array<real_of<T>>& moduli, i
   system.multiply_moduli = [&a, &moduli, type_of_moduli, operation](int64_t nrhs, const R* x, R* y) {
     multiply<R, I>(a, moduli.data(), type_of_moduli, operation, nrhs, x, y);
   };
+  system.subtract_wide = [&a, operation](const T* b, const T* x, T* r) { subtract_wide<T, I>(a, operation, b, x, r); };
   system.solve = substitute;
   return system;
 }

@@ -29,6 +29,8 @@ struct linear_system {
   std::function<void(int64_t nrhs, const T* x, T* y)> multiply;  // y = A x
   std::function<void(int64_t nrhs, const real_of<T>* x, real_of<T>* y)> multiply_moduli;  // y = |A| x
   std::function<void(int64_t nrhs, const T* b, T* x)> solve;  // with the factor; b and x may be one array
+  /// r = b - A x of one column, summed in a wider type. May be empty.
+  std::function<void(const T* b, const T* x, T* r)> subtract_wide;
   /// Does the work of measure_residuals for several columns; r only has to be set where it exceeds the target of the
   /// refinement. May be empty.
   std::function<void(int64_t nrhs, const T* const* b, const T* x, T* r, residual_size* sizes)> measure_together;
