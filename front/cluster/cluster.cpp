@@ -40,7 +40,7 @@ class typed_cluster final : public orvo_cluster {
     together(ranks, [&] { require_argument(values || !input_->has_entries(), "values must not be null"); });
     if (agreed.shape.n > 0) {
       const whole_matrix whole = input_->assemble(static_cast<const T*>(values));
-      factor_whole(whole.description);
+      road_->factor(static_cast<const T*>(whole.description.values));
     }
     factored_ = true;
   }
@@ -83,39 +83,8 @@ class typed_cluster final : public orvo_cluster {
     return std::make_unique<store_road<T, I>>(agreed);
   }
 
-  /// An order that was found for other values, or for none, may leave small pivots, which spoil x. Then `a` is analysed
-  /// with its own values, unless the last time that has left as many.
-  void factor_whole(const orvo_solver_matrix& a) {
-    const T* const values = static_cast<const T*>(a.values);
-    const orvo_solver_status status = solver::status_of([&] { road_->factor(values); });
-    const bool usable = status == ORVO_SOLVER_OK;
-    require(usable || status == ORVO_SOLVER_SINGULAR, status);
-    const bool suits = usable && small_pivots() <= unavoidable_;
-    if (suits || !road_->order_may_improve()) return require(usable, status);
-
-    road_->release_factor();
-    std::unique_ptr<road<T>> other;
-    const orvo_solver_status other_status = solver::status_of([&] {
-      together(ranks, [&] { other = choose_road(ORVO_CLUSTER_CENTRAL); });
-      other->analyse(a);
-      other->factor(values);
-    });
-    if (other_status == ORVO_SOLVER_OK) {
-      road_ = std::move(other);
-    } else {
-      other.reset();
-      // A better factor may take more memory than there is.
-      require(usable && other_status != ORVO_SOLVER_STOPPED, other_status);
-      road_->factor(values);
-    }
-    unavoidable_ = small_pivots();
-  }
-
-  int64_t small_pivots() const { return road_->statistics.whole.perturbed_pivots; }
-
   std::optional<input<T, I>> input_;
   std::unique_ptr<road<T>> road_;
-  int64_t unavoidable_ = 0;  // small pivots that the last new order has left
   bool factored_ = false;
 };
 

@@ -62,7 +62,8 @@ enum class request {
   prepare_product = 4,
   residuals = 5,
   dissect = 6,
-  factor = 7
+  factor = 7,
+  order = 8
 };
 
 template <class I>

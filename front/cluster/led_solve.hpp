@@ -5,6 +5,7 @@
 //   product     A x of one column, for which each rank takes some rows
 //   residuals   b - A x of several columns and their sizes, for which each rank takes some columns
 //   factor      the road's other factor
+//   order       a new order, for the present values
 #pragma once
 
 #include "core/serv/split.hpp"
@@ -21,6 +22,8 @@ namespace orvo::cluster {
 ///   gather(nrhs, b, columns)    on rank 0: into the order of the factor
 ///   solve(nrhs, columns)        on all ranks; it throws on all or on none
 ///   scatter(nrhs, columns, x)   on rank 0
+///
+/// and prepare(), which all ranks call before these and after each change of the order.
 template <class T, class I, class Substitution>
 class led_solve {
  public:
@@ -33,11 +36,11 @@ class led_solve {
         substitution_(substitution),
         options_(options),
         road_(road),
-        statistics_(road.statistics.whole),
-        rules_(solver::rules_for<T>(agreed.shape.kind, options, statistics_.perturbed_pivots > 0)) {}
+        statistics_(road.statistics.whole) {}
 
   void run(int64_t nrhs, const T* b, T* x) {
     require(road_.is_factored(), ORVO_SOLVER_NOT_FACTORED);
+    substitution_.prepare();
     solver::verdict result = {.backward_error = -1};
     record(result);
     led_by_root<I>(
@@ -51,26 +54,55 @@ class led_solve {
   }
 
  private:
+  solver::refinement_rules rules() const {
+    return solver::rules_for<T>(job_.shape.kind, options_, statistics_.perturbed_pivots > 0);
+  }
+
   void record(const solver::verdict& result) {
     statistics_.iterations = result.iterations;
     statistics_.backward_error = result.backward_error;
   }
 
   void lead(int64_t nrhs, const T* b, T* x, solver::verdict& result) {
-    const solver::right_hand_sides<T> sides(nrhs * job_.scalar_rows(), b, x, solver::is_checked(options_));
+    const int64_t count = nrhs * job_.scalar_rows();
+    const solver::right_hand_sides<T> sides(count, b, x, solver::is_checked(options_));
     sides.keep_b([&] {
       substitute(nrhs, sides.b, sides.x);
       if (!solver::is_checked(options_)) return;
-      if (road_.has_other_factor()) {
-        result = refine(nrhs, sides.b, sides.x, without_iterations(rules_));
-        if (result.accurate || result.singular) return;
-        const int64_t count = nrhs * job_.scalar_rows();
-        // No factor makes up for a b that isn't finite.
-        if (std::isfinite(solver::largest_modulus(count, sides.b, job_.options.threads)))
-          return try_other_factor(nrhs, sides, result);
-      }
-      result = refine(nrhs, sides.b, sides.x, rules_);
+      make_good(nrhs, sides, result);
+      if (result.accurate || result.singular || !road_.order_may_improve() || !is_finite(count, sides.b)) return;
+
+      announce<I>(comm_, request::order);
+      take_new_order();
+      array<T> x_anew(count);
+      const solver::right_hand_sides<T> anew(count, sides.b, x_anew.data(), false);
+      solver::verdict other;
+      substitute(nrhs, anew.b, anew.x);
+      make_good(nrhs, anew, other);
+      sides.take_if_better(x_anew, other, result);
     });
+  }
+
+  /// No factor makes up for a b that isn't finite.
+  bool is_finite(int64_t count, const T* b) const {
+    return std::isfinite(solver::largest_modulus(count, b, job_.options.threads));
+  }
+
+  /// Refines the x that the present order has given, if need be with its other factor.
+  void make_good(int64_t nrhs, const solver::right_hand_sides<T>& sides, solver::verdict& result) {
+    if (road_.has_other_factor()) {
+      result = refine(nrhs, sides.b, sides.x, without_iterations(rules()));
+      if (result.accurate || result.singular) return;
+      if (is_finite(nrhs * job_.scalar_rows(), sides.b)) return try_other_factor(nrhs, sides, result);
+    }
+    result = refine(nrhs, sides.b, sides.x, rules());
+  }
+
+  /// On all ranks
+  void take_new_order() {
+    const orvo_solver_status status = road_.factor_in_new_order(true);
+    substitution_.prepare();
+    require(status == ORVO_SOLVER_OK || status == ORVO_SOLVER_SINGULAR, status);
   }
 
   /// If that one doesn't make x accurate, the first factor is made again, whatever went wrong, and x is iterated.
@@ -79,7 +111,7 @@ class led_solve {
     // From the factor at hand: it doesn't show the errors that another one has left in x.
     const auto solve_anew = [&] {
       substitute(nrhs, sides.b, x.data());
-      const solver::verdict other = refine(nrhs, sides.b, x.data(), rules_);
+      const solver::verdict other = refine(nrhs, sides.b, x.data(), rules());
       sides.take_if_better(x, other, result);
       result.singular = other.singular;
     };
@@ -102,6 +134,7 @@ class led_solve {
   void help(request what) {
     T* const columns = memory_.columns.data();
     if (what == request::factor) return road_.make_other_factor();
+    if (what == request::order) return take_new_order();
     if (what == request::product) return multiply_by_rows(columns, columns + job_.shape.n);
     comm_.bcast(&nrhs_, 1);
     if (what == request::prepare_product) return prepare_product();
@@ -242,7 +275,7 @@ class led_solve {
         double size[2];
         comm_.recv(size, 2, rank, tag::counts);
         sizes[k] = {size[0], size[1]};
-        if (sizes[k].exceeds(rules_.target)) comm_.recv(r + k * n, n, rank, tag::entries);
+        if (sizes[k].exceeds(rules().target)) comm_.recv(r + k * n, n, rank, tag::entries);
       }
     }
   }
@@ -261,7 +294,7 @@ class led_solve {
     for (int64_t k = 0; k < count; ++k) {
       const double size[] = {work.sizes[k].backward_error, work.sizes[k].relative};
       comm_.send(size, 2, 0, tag::counts);
-      if (work.sizes[k].exceeds(rules_.target)) comm_.send(r + k * n, n, 0, tag::entries);
+      if (work.sizes[k].exceeds(rules().target)) comm_.send(r + k * n, n, 0, tag::entries);
     }
   }
 
@@ -273,7 +306,6 @@ class led_solve {
   const orvo_solve_options& options_;
   shared_road<T, I>& road_;
   orvo_solver_statistics& statistics_;
-  const solver::refinement_rules rules_;
   int64_t nrhs_ = 0;  // of the last request
 };
 

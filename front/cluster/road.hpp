@@ -22,8 +22,11 @@
 // solve/arguments.hpp turn into the exported routines' arguments and back.
 #pragma once
 
+#include <functional>
+
 #include "front/cluster/job.hpp"
 #include "front/cluster/solve_memory.hpp"
+#include "front/solver/factoring.hpp"
 
 namespace orvo::cluster {
 
@@ -42,39 +45,52 @@ class road {
   virtual void factor(const T* values) = 0;
   /// There is a factor, and nrhs is at least 1. b and x may be the same array. x is set even if it is INACCURATE.
   virtual void solve(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options) = 0;
-  /// Whether an analysis of the values that factor() has taken last may find one with fewer small pivots
-  virtual bool order_may_improve() const { return false; }
-  /// Until the next factorization
-  virtual void release_factor() {}
-  /// On the single road a factorization or a solve may have found a new one.
   virtual void get_order(int64_t* rows) const { std::ranges::copy(order, rows); }
 
-  // On every rank, after the analysis
+  // On every rank, after the analysis. A factorization or a solve may find a new order.
   array<int64_t> order;  // the (block) rows, from 0; the single road's solver has its own
   orvo_cluster_statistics statistics = no_statistics();
 };
 
 /// What the store road and the structure road share. As on the single machine, only the least of the small pivots are
-/// raised by default, and all of them in another factor where x stays inaccurate.
+/// raised by default, and all of them in another factor where x stays inaccurate. An order for other values, or for
+/// none, may be what leaves the small ones: then the present values get one of their own.
 template <class T, class I>
 class shared_road : public road<T> {
  public:
   void factor(const T* values) final {
     factored_ = false;
-    other_factor_tried = false;
     take_values(values);
-    const orvo_solver_status status = solver::status_of([&] { make_factor(false); });
-    if (status == ORVO_SOLVER_SINGULAR && has_other_factor()) return make_other_factor();
-    require(status == ORVO_SOLVER_OK, status);
+    const orvo_solver_status status = solver::status_of([&] { make_usable_factor(); });
+    const bool usable = status == ORVO_SOLVER_OK;
+    require(usable || status == ORVO_SOLVER_SINGULAR, status);
+    if (usable && !has_small_pivots()) return;
+    const bool may_improve = job_.comm.agree(order_may_improve()) != 0;
+    if (may_improve && (!usable || turns_.is_due()))
+      factor_in_new_order(usable);
+    else
+      require(usable, status);
   }
 
   bool is_factored() const { return factored_; }
-  bool has_other_factor() const {
-    return !all_raised_ && !other_factor_tried && job_.options.small_pivot == 0 &&
-           this->statistics.whole.perturbed_pivots > 0;
-  }
+  bool has_other_factor() const { return !all_raised_ && !other_factor_tried && has_small_pivots(); }
   /// Of the present values; called twice, it makes the first one again.
   void make_other_factor() { make_factor(!all_raised_); }
+
+  /// On rank 0: whether an order for the present values may have fewer small pivots
+  virtual bool order_may_improve() const { return false; }
+  /// Factors the present values in an order of their own. A better factor may take more memory than there is: then the
+  /// first one is made again if it was usable. Returns what went wrong with the new one.
+  orvo_solver_status factor_in_new_order(bool first_is_usable) {
+    factored_ = false;
+    const orvo_solver_status status = solver::status_of([&] { order_anew([&] { make_usable_factor(); }); });
+    if (status != ORVO_SOLVER_OK) {
+      require(first_is_usable && status != ORVO_SOLVER_STOPPED, status);
+      make_usable_factor();
+    }
+    turns_.arranged();
+    return status;
+  }
 
   /// The first step of factor()
   void take_values(const T* values) {
@@ -98,10 +114,22 @@ class shared_road : public road<T> {
   explicit shared_road(const job& agreed) : job_(agreed) {}
 
   virtual void factor_present_values(bool raise_all_small) = 0;
+  /// Where order_may_improve(): finds that order, and calls factor(). If either fails, the order is the first one
+  /// again, and there is no factor.
+  virtual void order_anew(const std::function<void()>&) {}
 
   const job& job_;
 
  private:
+  bool has_small_pivots() const { return job_.options.small_pivot == 0 && this->statistics.whole.perturbed_pivots > 0; }
+
+  void make_usable_factor() {
+    other_factor_tried = false;
+    const orvo_solver_status status = solver::status_of([&] { make_factor(false); });
+    if (status == ORVO_SOLVER_SINGULAR && has_other_factor()) return make_other_factor();
+    require(status == ORVO_SOLVER_OK, status);
+  }
+
   void make_factor(bool raise_all_small) {
     factored_ = false;
     all_raised_ = raise_all_small;
@@ -110,6 +138,7 @@ class shared_road : public road<T> {
   }
 
   bool factored_ = false, all_raised_ = false;
+  solver::arrangement_turns turns_;
 };
 
 }  // namespace orvo::cluster

@@ -13,15 +13,15 @@ namespace {
 template <class T, class I>
 class store_substitution {
  public:
-  /// All ranks make it together.
   store_substitution(const job& agreed, store_road<T, I>& road, const orvo_solve_options& options)
-      : job_(agreed), road_(road), options_(options) {
-    together(agreed.comm, [&] {
-      road.solves.marks.resize(road.sizes.num_supernodes);
-      if (agreed.is_root()) request_.emplace(road.plan, road.scales, agreed.mtype, agreed.options, options);
+      : job_(agreed), road_(road), options_(options) {}
+
+  void prepare() {
+    together(job_.comm, [&] {
+      road_.solves.marks.resize(road_.sizes.num_supernodes);
+      if (job_.is_root()) request_.emplace(road_.plan, road_.scales, job_.mtype, job_.options, options_);
     });
   }
-
   void gather(int64_t nrhs, const T* b, T* columns) const { request_->gather(nrhs, b, columns); }
   void scatter(int64_t nrhs, T* columns, T* x) const { request_->scatter(nrhs, columns, x); }
 
@@ -86,6 +86,7 @@ class structure_substitution {
   structure_substitution(const job& agreed, const structure_road<T, I>& road, const orvo_solve_options& options)
       : job_(agreed), road_(road), options_(options) {}
 
+  void prepare() {}
   void gather(int64_t nrhs, const T* b, T* columns) const {
     structure<I> record = record_for(nrhs, columns);
     record.rhs = const_cast<T*>(b);

@@ -22,6 +22,14 @@ store_road<T, I>::store_road(const job& agreed) : shared_road<T, I>(agreed) {
 
 template <class T, class I>
 void store_road<T, I>::analyse(const orvo_solver_matrix& a) {
+  on_root(job_.comm, [&] { matrix.emplace(a, job_.options.merge_percent); });
+  arrange();
+  publish();
+}
+
+/// Finds the order of `matrix`, and what follows from it for rank 0.
+template <class T, class I>
+void store_road<T, I>::arrange() {
   const auto lead = [&] {
     solver::analysis_parameters<I> parameters;
     parameters.threads = job_.options.threads;
@@ -34,7 +42,7 @@ void store_road<T, I>::analyse(const orvo_solver_matrix& a) {
       announce<I>(job_.comm, request::dissect);
       return dissect_on_all_ranks<real_of<T>>(job_, leaves, &edges);
     };
-    plan = solver::analyse(matrix.emplace(a, job_.options.merge_percent), parameters, scales);
+    plan = solver::analyse(*matrix, parameters, scales);
     analysed_these = matrix->has_values;
     map_to_ranks();
   };
@@ -49,20 +57,44 @@ void store_road<T, I>::analyse(const orvo_solver_matrix& a) {
     job_.comm.bcast(&nodes, 1);
     count_calls<I>::on_others(&nodes, &number);
   });
-  publish();
 }
 
 /// Only matched values have a say in the order, and those of a symmetric pattern none.
 template <class T, class I>
 bool store_road<T, I>::order_may_improve() const {
-  const bool order_has_values = scales.wanted && job_.shape.kind != ORVO_SOLVER_SYMMETRIC_PATTERN;
-  return job_.comm.agree(order_has_values && !analysed_these && job_.options.small_pivot <= 0);
+  return scales.wanted && job_.shape.kind != ORVO_SOLVER_SYMMETRIC_PATTERN && !analysed_these;
 }
 
+template <class T, class I>
+void store_road<T, I>::order_anew(const std::function<void()>& factor) {
+  release_factor();
+  solver::analysis<I> first_plan = std::exchange(plan, {});
+  solver::scaling<T> first_scales = std::exchange(scales, {});
+  const orvo_solver_status status = solver::status_of([&] {
+    arrange();
+    factor();
+    publish();
+  });
+  if (status == ORVO_SOLVER_OK) return;
+
+  release_factor();
+  plan = std::move(first_plan);
+  scales = std::move(first_scales);
+  analysed_these = false;
+  if (job_.is_root()) map_to_ranks();
+  throw solver::failure{status};
+}
+
+/// With all memory whose size depends on the plan
 template <class T, class I>
 void store_road<T, I>::release_factor() {
   l_values = {};
   u_values = {};
+  work_ = {};
+  super_done_ = {};
+  target_start_.clear();
+  target_row_.clear();
+  target_len_.clear();
   release_store(store);
 }
 

@@ -21,7 +21,6 @@ class store_road final : public shared_road<T, I> {
   void analyse(const orvo_solver_matrix& a) override;
   void solve(int64_t nrhs, const T* b, T* x, const orvo_solve_options& options) override;
   bool order_may_improve() const override;
-  void release_factor() override;
 
   /// The layer's driver alone, on the values that factor() has taken
   pds::factor_result run_driver(real_of<T> threshold, int64_t factor_index);
@@ -55,6 +54,9 @@ class store_road final : public shared_road<T, I> {
   using shared_road<T, I>::job_;
 
   void factor_present_values(bool raise_all_small) override;
+  void order_anew(const std::function<void()>& factor) override;
+  void arrange();
+  void release_factor();
   void count_columns(const solver::compressed_rows<I>& graph, const I* perm, const I* inverse, const I* parent,
                      I* counts) const;
   void map_to_ranks();

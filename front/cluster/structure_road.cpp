@@ -146,8 +146,10 @@ bool structure_road<T, I>::has_mixed_units() const {
 /// needn't be refused.
 template <class T, class I>
 real_of<T> structure_road<T, I>::follow_values() {
-  scales_ = {};
-  scales_.wanted = !job_.options.no_matching && job_.shape.kind != ORVO_SOLVER_POSITIVE_DEFINITE && has_mixed_units();
+  const bool wanted =
+      !job_.options.no_matching && job_.shape.kind != ORVO_SOLVER_POSITIVE_DEFINITE && has_mixed_units();
+  if (!wanted) scales_ = {};
+  scales_.wanted = wanted;  // the last ones stay while they suit
   real_of<T> largest = 0;
   const orvo_solver_status status = solver::status_of([&] { largest = solver::follow_values(*matrix, scales_); });
   if (status == ORVO_SOLVER_SINGULAR) {

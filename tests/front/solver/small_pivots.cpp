@@ -233,7 +233,7 @@ TEST(SmallPivotsOnDisk, ABudgetForTheFirstOrderIsEnough) {
     if (status == ORVO_SOLVER_BUDGET_TOO_SMALL) continue;
     ASSERT_EQ(status, ORVO_SOLVER_OK);
     std::vector<double> x;
-    EXPECT_EQ(solver.solve(random_values<double>(a.n()), x), ORVO_SOLVER_OK) << budget;
+    EXPECT_EQ(solver.solve(std::vector<double>(a.n(), 1), x), ORVO_SOLVER_OK) << budget;
     ++solves;
   }
   EXPECT_GT(solves, 0);
