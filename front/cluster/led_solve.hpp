@@ -64,38 +64,31 @@ class led_solve {
   }
 
   void lead(int64_t nrhs, const T* b, T* x, solver::verdict& result) {
-    const int64_t count = nrhs * job_.scalar_rows();
-    const solver::right_hand_sides<T> sides(count, b, x, solver::is_checked(options_));
-    sides.keep_b([&] {
-      substitute(nrhs, sides.b, sides.x);
-      if (!solver::is_checked(options_)) return;
-      make_good(nrhs, sides, result);
-      if (result.accurate || result.singular || !road_.order_may_improve() || !is_finite(count, sides.b)) return;
+    const solver::right_hand_sides<T> sides(nrhs * job_.scalar_rows(), b, x, solver::is_checked(options_));
+    sides.keep_b([&] { solve_and_check(nrhs, sides, result); });
+  }
 
+  void solve_and_check(int64_t nrhs, const solver::right_hand_sides<T>& sides, solver::verdict& result) {
+    substitute(nrhs, sides.b, sides.x);
+    if (!solver::is_checked(options_)) return;
+    const bool iterates_later = road_.has_other_factor();
+    result = refine(nrhs, sides.b, sides.x, iterates_later ? without_iterations(rules()) : rules());
+    if (result.accurate || result.singular) return;
+
+    const int64_t count = nrhs * job_.scalar_rows();
+    const bool b_is_finite = std::isfinite(solver::largest_modulus(count, sides.b, job_.options.threads));
+    if (b_is_finite && road_.order_may_improve()) {
       announce<I>(comm_, request::order);
       take_new_order();
-      array<T> x_anew(count);
-      const solver::right_hand_sides<T> anew(count, sides.b, x_anew.data(), false);
+      array<T> x(count);
       solver::verdict other;
-      substitute(nrhs, anew.b, anew.x);
-      make_good(nrhs, anew, other);
-      sides.take_if_better(x_anew, other, result);
-    });
-  }
-
-  /// No factor makes up for a b that isn't finite.
-  bool is_finite(int64_t count, const T* b) const {
-    return std::isfinite(solver::largest_modulus(count, b, job_.options.threads));
-  }
-
-  /// Refines the x that the present order has given, if need be with its other factor.
-  void make_good(int64_t nrhs, const solver::right_hand_sides<T>& sides, solver::verdict& result) {
-    if (road_.has_other_factor()) {
-      result = refine(nrhs, sides.b, sides.x, without_iterations(rules()));
-      if (result.accurate || result.singular) return;
-      if (is_finite(nrhs * job_.scalar_rows(), sides.b)) return try_other_factor(nrhs, sides, result);
+      solve_and_check(nrhs, {count, sides.b, x.data(), false}, other);
+      sides.take_if_better(x, other, result);
+    } else if (b_is_finite && iterates_later) {
+      try_other_factor(nrhs, sides, result);
+    } else if (iterates_later) {
+      result = refine(nrhs, sides.b, sides.x, rules());  // no factor makes up for such a b
     }
-    result = refine(nrhs, sides.b, sides.x, rules());
   }
 
   /// On all ranks

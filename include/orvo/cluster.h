@@ -54,7 +54,7 @@ ORVO_API orvo_solver_status orvo_cluster_analyse(int32_t communicator, const orv
 ORVO_API orvo_solver_status orvo_cluster_factor(orvo_cluster* solver, const void* values);
 /* b and x: nrhs columns of this rank's rows, one after the other; they may be the same array.
  * Of the options, operation, step and max_iterations are supported. Single steps make a whole solve only if all
- * three have the same nrhs. After NO_MEMORY b is as it was. */
+ * three have the same nrhs. After NO_MEMORY and STOPPED b is as it was. */
 ORVO_API orvo_solver_status orvo_cluster_solve(orvo_cluster* solver, int64_t nrhs, const void* b, void* x,
                                                const orvo_solve_options* options);
 /* Before MPI_Finalize. Null is allowed. */
@@ -62,7 +62,8 @@ ORVO_API void orvo_cluster_release(orvo_cluster* solver);
 
 /* The n rows, from 0, in the order of elimination; on every rank. It depends on the matrix, and on the number of ranks
  * and of their threads. With ORVO_CLUSTER_CENTRAL it suits the values that were analysed; if others have small pivots,
- * orvo_cluster_factor may analyse those and factor again in a new order. */
+ * orvo_cluster_factor may analyse those and factor again in a new order, and so may a solve that would end as
+ * INACCURATE. If that solve is stopped or lacks memory, there may be no factor afterwards. */
 ORVO_API orvo_solver_status orvo_cluster_get_order(const orvo_cluster* solver, int64_t* order);
 ORVO_API orvo_cluster_statistics orvo_cluster_get_statistics(const orvo_cluster* solver);
 
