@@ -54,9 +54,10 @@ class adaptive_factor {
   adaptive_factor(const adaptive_factor&) = delete;
 
  protected:
-  /// Takes the values and lets run(threshold) factor them.
+  /// Takes the values and lets run(threshold) factor them. A factor that `stands_alone` serves uses that can't have
+  /// another one where it doesn't do.
   template <class Run>
-  void factor_with(const void* values, Run&& run) {
+  void factor_with(const void* values, bool stands_alone, Run&& run) {
     factored_ = false;
     require_argument(values || problem_.matrix.n == 0, "values must not be null");
     forget_trouble();
@@ -67,7 +68,9 @@ class adaptive_factor {
       if (problem_.matrix.set_values(static_cast<const T*>(values))) for_present_values_ = false;
       const auto factor = [&] { factor_present_values(run); };
       const bool usable = succeeds(factor);
-      if (!usable || (may_suit_better() && turns_.is_due())) factor_otherwise(factor, usable);
+      const bool suits = usable && !pivots_may_improve();
+      waits_for_turn_ = usable && !suits && !stands_alone && !turns_.is_due();
+      if (!suits && !waits_for_turn_) factor_otherwise(factor, usable);
     }
     factored_ = true;
   }
@@ -77,10 +80,7 @@ class adaptive_factor {
   /// or of disk, say.
   template <class Solve>
   void try_other_factors(Solve&& solve) {
-    const auto factor = [&] {
-      const scoped_budget budget(problem_.options.threads);  // a small solve has a single thread
-      factor_present_values([&](R threshold) { return store_->factor(threshold); });
-    };
+    const auto factor = [&] { factor_in_store(); };
     bool succeeded = false;
     const orvo_solver_status status = status_of([&] { succeeded = succeeds_otherwise(factor, solve); });
     const orvo_solver_statistics tried = describe();
@@ -93,6 +93,12 @@ class adaptive_factor {
     statistics_.least_memory_bytes = tried.least_memory_bytes;
     statistics_.system_error = tried.system_error;
     throw failure{status};
+  }
+
+  /// Before a use that can't have another factor: one that only waits for its turn to get a new arrangement has it now.
+  void make_stand_alone() {
+    if (std::exchange(waits_for_turn_, false) && !for_present_values_)
+      factor_otherwise([&] { factor_in_store(); }, true);
   }
 
   bool has_small_pivots() const { return problem_.options.small_pivot == 0 && statistics_.perturbed_pivots > 0; }
@@ -123,6 +129,12 @@ class adaptive_factor {
     bool for_present_values = false;  // else for others, or for none
   };
 
+  /// What to go back to where other factors don't help
+  struct way_back {
+    R raised_to = 0;
+    std::optional<arrangement> arranged;  // empty: as it is
+  };
+
   /// Whether step() ends otherwise than as SINGULAR
   template <class Step>
   static bool succeeds(Step&& step) {
@@ -151,13 +163,13 @@ class adaptive_factor {
   }
 
   /// Calls factor(), which is to factor the present values, and suffices(), until that returns true. If it never does,
-  /// the arrangement is as it was before, and there is no factor.
+  /// the arrangement is as it was before, or for the present values, and there is no factor.
   template <class Factor, class Suffices>
   bool succeeds_otherwise(Factor&& factor, Suffices&& suffices) {
-    std::optional<arrangement> first;
-    const auto restore = [&, raised_before = raised_to_] {
-      raised_to_ = raised_before;
-      if (first) exchange(*first);
+    way_back first{raised_to_, {}};
+    const auto restore = [&] {
+      raised_to_ = first.raised_to;
+      if (first.arranged) exchange(*first.arranged);
     };
     try {
       if (succeeds_in_turn(factor, suffices, first)) return true;
@@ -176,9 +188,9 @@ class adaptive_factor {
   ///   all small pivots are raised
   ///   every row moves to the place that the matching gives it: most matrices have better pivots where their rows stay
   ///
-  /// While the arrangement is another one, `first` holds that from before.
+  /// While the arrangement is another one, `first` holds that from before. One for the present values takes its place.
   template <class Factor, class Suffices>
-  bool succeeds_in_turn(Factor&& factor, Suffices&& suffices, std::optional<arrangement>& first) {
+  bool succeeds_in_turn(Factor&& factor, Suffices&& suffices, way_back& first) {
     // What one way lacks, memory or disk, another may not need that starts from the first arrangement.
     orvo_solver_status lack = ORVO_SOLVER_OK;
     const auto succeeds_by = [&](auto&& way) {
@@ -191,8 +203,8 @@ class adaptive_factor {
       require(status != ORVO_SOLVER_STOPPED, status);
       if (status != ORVO_SOLVER_OK && status != ORVO_SOLVER_SINGULAR) {
         lack = status;
-        if (first) exchange(*first);
-        first.reset();
+        if (first.arranged) exchange(*first.arranged);
+        first.arranged.reset();
       }
       return sufficient;
     };
@@ -200,13 +212,14 @@ class adaptive_factor {
       release_factor();
       arrangement other = arrange(postponed, move_all);
       exchange(other);
-      if (!first) first = std::move(other);
+      if (!first.arranged) first.arranged = std::move(other);
       raised_to_ = 0;
     };
 
-    const orvo_solver_kind kind = problem_.matrix.kind;
-    const bool order_has_values = problem_.scales.wanted && kind != ORVO_SOLVER_SYMMETRIC_PATTERN;
-    if (order_has_values && !for_present_values_ && succeeds_by([&] { arrange_anew({}, false); })) return true;
+    if (order_may_suit_better()) {
+      if (succeeds_by([&] { arrange_anew({}, false); })) return true;
+      if (factored_) first = {};
+    }
 
     constexpr int most_rounds = 5;
     const int64_t most = most_to_postpone();
@@ -220,15 +233,22 @@ class adaptive_factor {
       require(rows_would_move(), ORVO_SOLVER_SINGULAR);
       arrange_anew({}, true);
     };
-    if (problem_.scales.wanted && kind == ORVO_SOLVER_GENERAL && succeeds_by(move_rows)) return true;
+    const bool rows_move = problem_.scales.wanted && problem_.matrix.kind == ORVO_SOLVER_GENERAL;
+    if (rows_move && succeeds_by(move_rows)) return true;
     require(lack == ORVO_SOLVER_OK, lack);
     return false;
   }
 
-  /// Whether the factor has small pivots from an arrangement for other values, or for none
-  bool may_suit_better() const {
-    return problem_.scales.wanted && !for_present_values_ && has_small_pivots() &&
-           !find_pivots_up_to(small_pivot<R>).empty();
+  /// Whether the order may be another one for the present values: only matched values have a say in it, and those of a
+  /// symmetric pattern none.
+  bool order_may_suit_better() const {
+    const bool has_values = problem_.scales.wanted && problem_.matrix.kind != ORVO_SOLVER_SYMMETRIC_PATTERN;
+    return has_values && !for_present_values_;
+  }
+
+  /// Whether the factor has small pivots that another order may not have
+  bool pivots_may_improve() const {
+    return order_may_suit_better() && has_small_pivots() && !find_pivots_up_to(small_pivot<R>).empty();
   }
 
   /// The columns of pivots up to `size`, relative to the matrix, that have rows below them: these grow by the pivots'
@@ -274,6 +294,11 @@ class adaptive_factor {
       for (int64_t p = rows.row(i).first; p < rows.row(i).last; ++p)
         if (present.matched[p] && problem_.plan.perm_q[rows.index[p] - 1] != i + 1) return true;
     return false;
+  }
+
+  void factor_in_store() {
+    const scoped_budget budget(problem_.options.threads);  // a small solve has a single thread
+    factor_present_values([&](R threshold) { return store_->factor(threshold); });
   }
 
   template <class Run>
@@ -334,7 +359,8 @@ class adaptive_factor {
   const std::string directory_;
   bool for_present_values_ = false;  // of the present arrangement, as in `arrangement`
   arrangement_turns turns_;
-  R largest_ = 0;  // modulus of the scaled matrix, in the last factorization
+  bool waits_for_turn_ = false;  // the factor, which may have small pivots that another arrangement hasn't
+  R largest_ = 0;                // modulus of the scaled matrix, in the last factorization
 };
 
 }  // namespace orvo::solver

@@ -35,9 +35,10 @@ struct progress_listener {
 class arrangement_turns {
  public:
   bool is_due() { return ++kept_ >= pause_; }
-  void arranged() { pause_ = std::max(pause_, 2 * std::exchange(kept_, 0)); }
+  void arranged() { pause_ = std::max(pause_, growth * std::exchange(kept_, 0)); }
 
  private:
+  static constexpr int64_t growth = 4;
   int64_t kept_ = 0, pause_ = 1;  // factorizations
 };
 

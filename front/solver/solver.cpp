@@ -23,13 +23,15 @@ class typed_solver final : public orvo_solver, private adaptive_factor<T, I> {
 
   void factor(const void* values) override {
     const scoped_budget budget(problem_.options.threads);
-    take(values, [&](R threshold) { return store_->factor(threshold); });
+    const bool is_read = problem_.has_schur() || problem_.options.keep_diagonals;
+    take(values, is_read, [&](R threshold) { return store_->factor(threshold); });
   }
 
   void solve(int64_t nrhs, const void* b, void* x, const orvo_solve_options& options) override {
     check_solve(nrhs, b, x, options);
     require(factored_, ORVO_SOLVER_NOT_FACTORED);
     if (nrhs == 0 || rows() == 0) return;
+    if (!may_factor_again(options)) this->make_stand_alone();
     const scoped_budget budget(solving_threads(nrhs, options));
     const right_hand_sides<T> sides(nrhs * rows(), b, x, is_checked(options));
     solve_and_check(nrhs, sides, options, [&](const T* from, T* to) { store_->solve(nrhs, from, to, options); });
@@ -42,7 +44,8 @@ class typed_solver final : public orvo_solver, private adaptive_factor<T, I> {
     const scoped_budget budget(problem_.options.threads);
     const right_hand_sides<T> sides(rows(), b, x, true);  // a stop at the last panel may come after x
     solve_and_check(1, sides, options, [&](const T* from, T* to) {
-      take(values, [&](R threshold) { return store_->factor_and_solve(threshold, from, to, options); });
+      take(values, !may_factor_again(options),
+           [&](R threshold) { return store_->factor_and_solve(threshold, from, to, options); });
     });
   }
 
@@ -79,9 +82,14 @@ class typed_solver final : public orvo_solver, private adaptive_factor<T, I> {
   int64_t rows() const { return problem_.matrix.scalar_rows(); }
 
   template <class Run>
-  void take(const void* values, Run&& run) {
+  void take(const void* values, bool stands_alone, Run&& run) {
     moduli_.clear();
-    this->factor_with(values, run);
+    this->factor_with(values, stands_alone, run);
+  }
+
+  /// Whether a solve may factor otherwise where x stays inaccurate
+  static bool may_factor_again(const orvo_solve_options& options) {
+    return is_checked(options) && !options.changed_values;
   }
 
   /// A small solve stays on one thread with all of its steps, each of which is too short for a team.
@@ -132,8 +140,8 @@ class typed_solver final : public orvo_solver, private adaptive_factor<T, I> {
     sides.keep_b([&] {
       substitute(sides.b, sides.x);
       if (!is_checked(options)) return;
-      const bool may_factor_again = !changed && !this->other_factors_tried_;
-      const bool iterates_later = may_factor_again && this->has_small_pivots() && this->raised_to_ == 0;
+      const bool has_others = !changed && !this->other_factors_tried_;
+      const bool iterates_later = has_others && this->has_small_pivots() && this->raised_to_ == 0;
       result = refine_x(sides.x, !iterates_later);
       const int64_t count = nrhs * rows();
       array<T> x;
@@ -148,8 +156,7 @@ class typed_solver final : public orvo_solver, private adaptive_factor<T, I> {
       };
       if (result.accurate || result.singular) return;
       // No factor makes up for a b that isn't finite.
-      const bool factors_again =
-          may_factor_again && std::isfinite(largest_modulus(count, sides.b, problem_.options.threads));
+      const bool factors_again = has_others && std::isfinite(largest_modulus(count, sides.b, problem_.options.threads));
       if (factors_again) {
         this->try_other_factors(solve_anew);
         // An x beyond the range of the type tells nothing about the factors.

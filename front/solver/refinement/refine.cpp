@@ -210,14 +210,15 @@ class refinement {
   }
 
   /// Goes on with one column, whose corrections now come from the iteration. It starts anew from each x, as long as
-  /// that helps within two attempts. Where entries of x differ by many decades, the rounding of a plain residual would
-  /// mislead it.
+  /// that helps within two attempts. Where entries of x differ by many decades, the residual may be little more than
+  /// its own rounding, which would mislead the iteration.
   void iterate_column(const T* b, T* x, residual_size& best, double target, int64_t& iterations) {
     array<T> next(x, x + n_);
     measure(b, x);
     for (int failures = 0; failures < 2 && best.exceeds(target) && iterations < rules_.max_iterations;) {
       T* correction = r_.data();
-      if (system_.subtract_wide) system_.subtract_wide(b, next.data(), correction);
+      const bool may_be_rounding = best.relative <= std::sqrt(eps);
+      if (system_.subtract_wide && may_be_rounding) system_.subtract_wide(b, next.data(), correction);
       const int64_t taken = iterate(system_, rules_.max_iterations - iterations, rules_.print, correction);
       if (taken == 0) return;
       iterations += taken;

@@ -233,8 +233,12 @@ TEST(SmallPivotsOnDisk, ABudgetForTheFirstOrderIsEnough) {
     if (status == ORVO_SOLVER_BUDGET_TOO_SMALL) continue;
     ASSERT_EQ(status, ORVO_SOLVER_OK);
     std::vector<double> x;
-    EXPECT_EQ(solver.solve(std::vector<double>(a.n(), 1), x), ORVO_SOLVER_OK) << budget;
-    ++solves;
+    const std::vector<double> b(a.n(), 1);
+    const orvo_solver_status solved = solver.solve(b, x);
+    // The first factor may not do for x, but it is there again.
+    EXPECT_TRUE(solved == ORVO_SOLVER_OK || solved == ORVO_SOLVER_BUDGET_TOO_SMALL) << budget << ": " << solved;
+    EXPECT_EQ(solver.solve(b, x, 1, unrefined()), ORVO_SOLVER_OK) << budget;
+    if (solved == ORVO_SOLVER_OK) ++solves;
   }
   EXPECT_GT(solves, 0);
 }
