@@ -69,7 +69,7 @@ class adaptive_factor {
       const auto factor = [&] { factor_present_values(run); };
       const bool usable = succeeds(factor);
       const bool suits = usable && !pivots_may_improve();
-      waits_for_turn_ = usable && !suits && !stands_alone && !turns_.is_due();
+      waits_for_turn_ = usable && !suits && !stands_alone && !(order_may_suit_better() && turns_.is_due());
       if (!suits && !waits_for_turn_) factor_otherwise(factor, usable);
     }
     factored_ = true;
@@ -151,7 +151,8 @@ class adaptive_factor {
   template <class Factor>
   void factor_otherwise(Factor&& factor, bool usable) {
     bool succeeded = false;
-    const orvo_solver_status status = status_of([&] { succeeded = succeeds_otherwise(factor, [] { return true; }); });
+    const auto is_better = [&] { return !usable || raised_to_ == 0; };  // small pivots are no worse than raised ones
+    const orvo_solver_status status = status_of([&] { succeeded = succeeds_otherwise(factor, is_better); });
     if (!succeeded) {
       require(status != ORVO_SOLVER_STOPPED, status);
       // A better factor may take more memory or disk than there is.
@@ -246,9 +247,10 @@ class adaptive_factor {
     return has_values && !for_present_values_;
   }
 
-  /// Whether the factor has small pivots that another order may not have
+  /// Whether the factor has small pivots that it may not have in an arrangement for the present values
   bool pivots_may_improve() const {
-    return order_may_suit_better() && has_small_pivots() && !find_pivots_up_to(small_pivot<R>).empty();
+    return problem_.scales.wanted && !for_present_values_ && has_small_pivots() &&
+           !find_pivots_up_to(small_pivot<R>).empty();
   }
 
   /// The columns of pivots up to `size`, relative to the matrix, that have rows below them: these grow by the pivots'

@@ -38,7 +38,7 @@ class arrangement_turns {
   void arranged() { pause_ = std::max(pause_, growth * std::exchange(kept_, 0)); }
 
  private:
-  static constexpr int64_t growth = 4;
+  static constexpr int64_t growth = 8;
   int64_t kept_ = 0, pause_ = 1;  // factorizations
 };
 
