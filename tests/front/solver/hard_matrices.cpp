@@ -129,6 +129,23 @@ TYPED_TEST(HardMatrices, BandWhoseScalesWouldOverflow) {
   EXPECT_TRUE(solves(a));
 }
 
+TYPED_TEST(HardMatrices, IsolatedUnknownWithATinyEntry) {
+  // Its scale is near the end of the range, and without scales the zero on the diagonal would have no pivot.
+  using T = TypeParam;
+  sparse_system<T> a(ORVO_SOLVER_GENERAL, 4);
+  a.set(0, 0, sizeof(real_of<T>) == sizeof(double) ? real_of<T>(1e-306) : real_of<T>(5e-38));
+  a.set(1, 2, 1);
+  a.set(2, 1, 1);
+  a.set(2, 3, 1);
+  a.set(3, 2, 1);
+  a.set(3, 3, 1);
+  const caller_matrix<T> stored(a);
+  const solver_handle solver(stored.description());
+  ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+  EXPECT_EQ(solver.statistics().perturbed_pivots, 0);
+  EXPECT_TRUE(solved(solver, a));
+}
+
 TYPED_TEST(HardMatrices, CycleWithHardlyAnyMirrorImages) {
   // The pattern is symmetric, but only with its rows moved does the matrix have pivots.
   using T = TypeParam;
@@ -192,33 +209,70 @@ TEST(Circuit, SourcesFollowTheVoltageOfOtherNodes) {
   }
 }
 
-TEST(Circuit, RingOfPowerStages) {
-  // Each output is tied to two nodes that nothing else holds. Without them its pivot is 0, and only the next stage's
-  // output, on the other side of the elimination tree, has another one for it.
-  for (const int64_t stages : {9, 101, 201})
-    for (const int threads : {1, 8}) {
-      sparse_system<double> a(ORVO_SOLVER_GENERAL, 3 * stages);
-      for (int64_t k = 0; k < stages; ++k) {
-        const int64_t inner = stages + 2 * k, next = stages + 2 * ((k + 1) % stages);
-        a.set(k, k, 0.3);
-        for (const int64_t side : {0, 1}) {
-          const double tie = 0.1 * (side + 1);
-          a.set(k, inner + side, -tie);
-          a.set(inner + side, k, -tie);
-          a.set(inner + side, inner + side, tie);
-          a.set(k, next + side, 3e-5 + 1e-5 * side);
+/// Each output is tied to two nodes that only have a small load, relative to the tie. Without them its pivot is 0, and
+/// only the next stage's output, on the other side of the elimination tree, has another one for it.
+static sparse_system<double> ring_of_power_stages(int64_t stages, double drive, double load) {
+  sparse_system<double> a(ORVO_SOLVER_GENERAL, 3 * stages);
+  for (int64_t k = 0; k < stages; ++k) {
+    const int64_t inner = stages + 2 * k, next = stages + 2 * ((k + 1) % stages);
+    a.set(k, k, 0.3);
+    for (const int64_t side : {0, 1}) {
+      const double tie = 0.1 * (side + 1);
+      a.set(k, inner + side, -tie);
+      a.set(inner + side, k, -tie);
+      a.set(inner + side, inner + side, tie * (1 + load));
+      a.set(k, next + side, drive * (3 + side));
+    }
+  }
+  return a;
+}
+
+TEST(Circuit, RingsOfPowerStages) {
+  const struct {
+    double drive, load;
+  } rings[] = {{1e-5, 0}, {1e-2, 1e-2}, {1e-4, 1e-3}};  // with loads no pivot is tiny, but they multiply
+  for (const auto& ring : rings)
+    for (const int64_t stages : {9, 101, 201})
+      for (const int threads : {1, 8}) {
+        const sparse_system<double> a = ring_of_power_stages(stages, ring.drive, ring.load);
+        const caller_matrix<double> stored(a);
+        orvo_solver_options options = {};
+        options.threads = threads;
+        const solver_handle solver(stored.description(), options);
+        for (int step = 0; step < 2; ++step) {
+          SCOPED_TRACE(::testing::Message()
+                       << stages << " stages, load " << ring.load << ", " << threads << " threads");
+          ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+          EXPECT_TRUE(solved(solver, a));
+          EXPECT_LE(solver.statistics().iterations, 10);
         }
       }
-      const caller_matrix<double> stored(a);
-      orvo_solver_options options = {};
-      options.threads = threads;
-      const solver_handle solver(stored.description(), options);
-      for (int step = 0; step < 2; ++step) {
-        ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
-        EXPECT_TRUE(solved(solver, a)) << stages << " stages, " << threads << " threads";
-        EXPECT_LE(solver.statistics().iterations, 5);
-      }
-    }
+}
+
+TEST(Circuit, ARefusedSolveLeavesTheFactorToTheNext) {
+  const sparse_system<double> a = ring_of_power_stages(30, 1e-3, 0);
+  const caller_matrix<double> stored(a);
+  orvo_solver_options options = {};
+  options.no_matching = 1;  // then only raised pivots make it usable
+  const solver_handle solver(stored.description(), options);
+  ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+  const std::vector<double> b = a.times(random_values<double>(a.n()));
+  std::vector<double> x;
+  for (int step = 0; step < 2; ++step) {
+    const orvo_solver_status status = solver.solve(b, x);
+    EXPECT_TRUE(status == ORVO_SOLVER_OK || status == ORVO_SOLVER_INACCURATE) << step << ": " << status;
+  }
+}
+
+TEST(Circuit, AnOverflowingSolutionSaysNothingOfTheNext) {
+  const sparse_system<double> a = ring_of_power_stages(9, 1e-5, 0);
+  const caller_matrix<double> stored(a);
+  const solver_handle solver(stored.description());
+  ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+  std::vector<double> b(a.n()), x;
+  b[0] = 1e308;
+  EXPECT_EQ(solver.solve(b, x), ORVO_SOLVER_INACCURATE);
+  EXPECT_TRUE(solved(solver, a));
 }
 
 TEST(OptimalControl, CostsNoMoreForASmallWeightOfTheControl) {

@@ -232,8 +232,9 @@ TEST(SmallPivotsOnDisk, ABudgetForTheFirstOrderIsEnough) {
     const orvo_solver_status status = solver.factor(stored.values);
     if (status == ORVO_SOLVER_BUDGET_TOO_SMALL) continue;
     ASSERT_EQ(status, ORVO_SOLVER_OK);
-    std::vector<double> x;
+    EXPECT_EQ(solver.statistics().least_memory_bytes, 0) << budget;
     const std::vector<double> b(a.n(), 1);
+    std::vector<double> x;
     const orvo_solver_status solved = solver.solve(b, x);
     // The first factor may not do for x, but it is there again.
     EXPECT_TRUE(solved == ORVO_SOLVER_OK || solved == ORVO_SOLVER_BUDGET_TOO_SMALL) << budget << ": " << solved;

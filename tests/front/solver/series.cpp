@@ -1,0 +1,87 @@
+// Series of factorizations from one analysis, with values that go to and fro
+#include "tests/support/solver/on_disk.hpp"
+#include "tests/support/solver/solved.hpp"
+
+using namespace orvo;
+using namespace orvo::test;
+
+namespace {
+
+/// Resistors on a grid, and relays between neighbouring nodes: v_i = v_j where one is closed, else its current is 0.
+class relays {
+ public:
+  relays() : a(ORVO_SOLVER_GENERAL, nodes + count) {
+    for (int64_t i = 0; i < nodes; ++i) add(i, i, 0.1);
+    for (int64_t i = 0; i < nodes; ++i)
+      for (const int64_t step : {int64_t{1}, side}) {
+        if (i / step % side == side - 1) continue;
+        add(i, i, 1);
+        add(i + step, i + step, 1);
+        add(i, i + step, -1);
+        add(i + step, i, -1);
+      }
+    for (int64_t k = 0; k < count; ++k) {
+      a.set(first_node(k), nodes + k, 1);
+      a.set(first_node(k) + 1, nodes + k, -1);
+    }
+    turn();
+  }
+
+  /// Closes some of them, and opens the others.
+  void turn() {
+    for (int64_t k = 0; k < count; ++k) {
+      const bool closed = next_() > 0.4;
+      a.set(nodes + k, first_node(k), closed ? 1 : 0);
+      a.set(nodes + k, first_node(k) + 1, closed ? -1 : 0);
+      a.set(nodes + k, nodes + k, closed ? 0 : 1);
+    }
+  }
+
+  sparse_system<double> a;
+
+ private:
+  static constexpr int64_t side = 20, nodes = side * side, count = 60;
+  static int64_t first_node(int64_t k) { return 6 * k; }
+  void add(int64_t i, int64_t j, double value) { a.set(i, j, a.at(i, j) + value); }
+
+  random_numbers<double> next_{3};
+};
+
+TEST(Relays, KeepTheirOrderMostOfTheTime) {
+  constexpr int steps = 40;
+  relays circuit;
+  const solver_handle solver(caller_matrix<double>(circuit.a).description());
+  std::vector<int64_t> order(circuit.a.n()), last;
+  int changes = 0;
+  for (int step = 0; step < steps; ++step) {
+    circuit.turn();
+    ASSERT_EQ(solver.factor(caller_matrix<double>(circuit.a).values), ORVO_SOLVER_OK);
+    EXPECT_TRUE(solved(solver, circuit.a)) << step;
+    ASSERT_EQ(orvo_solver_get_order(solver.get(), order.data()), ORVO_SOLVER_OK);
+    if (order != last) ++changes;
+    last = order;
+  }
+  EXPECT_LE(changes, steps / 4);
+}
+
+TEST(Relays, SolvesThatNothingCorrectsHaveAnOrderOfTheirOwn) {
+  relays circuit;
+  const solver_handle solver(caller_matrix<double>(circuit.a).description());
+  for (int step = 0; step < 10; ++step) {
+    circuit.turn();
+    const caller_matrix<double> stored(circuit.a);
+    const std::vector<double> b = circuit.a.times(random_values<double>(circuit.a.n()));
+    std::vector<double> x(b.size());
+    if (step % 2 == 0) {
+      ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+      ASSERT_EQ(solver.solve(b, x, 1, unrefined()), ORVO_SOLVER_OK);
+    } else {
+      const orvo_solve_options unchecked = unrefined();
+      ASSERT_EQ(orvo_solver_factor_and_solve(solver.get(), stored.values.data(), b.data(), x.data(), &unchecked),
+                ORVO_SOLVER_OK);
+    }
+    EXPECT_LE(circuit.a.backward_error(b, x), 1e4) << step;  // after a small pivot it is 1e7
+  }
+}
+
+}  // namespace
