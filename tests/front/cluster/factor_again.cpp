@@ -174,6 +174,23 @@ TYPED_TEST(ClusterFactorAgain, FiftyKeepNoMoreThanOne) {
   });
 }
 
+TEST(ClusterStructure, ScalesOfMixedUnitsStayWhileTheySuit) {
+  on_ranks({2}, [](const communicator& comm) {
+    by_structure factored(comm, dominant_grid<double>(ORVO_SOLVER_GENERAL, 4));
+    const auto scales_after = [&](std::vector<double> factors) {
+      for (int64_t i = 0; i < factored.a.n(); ++i)
+        for (auto& [j, value] : factored.a.rows[i]) value *= factors[i % factors.size()];
+      EXPECT_TRUE(factored.factors_right());
+      const std::span<const double> scales = factored.road.row_scales();
+      return std::vector(scales.begin(), scales.end());
+    };
+    const std::vector<double> first = scales_after({1, 0x1p10, 0x1p20});
+    EXPECT_EQ(first.empty(), comm.rank() != 0);
+    EXPECT_EQ(scales_after({1, 3}), first);
+    EXPECT_EQ(scales_after({1, 100}) == first, comm.rank() != 0);
+  });
+}
+
 TEST(ClusterStore, ServesSeveralFactorsAndIsRefilled) {
   on_ranks({3}, [](const communicator& comm) {
     double *l_factors[2] = {}, *u_factors[2] = {};

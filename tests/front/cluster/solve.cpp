@@ -26,6 +26,11 @@ struct factored_system {
     EXPECT_EQ(orvo_cluster_factor(solver.get(), matrix.values.data()), ORVO_SOLVER_OK);
   }
 
+  void factor(const sparse_system<T>& other) {
+    system = other;
+    EXPECT_EQ(orvo_cluster_factor(solver.get(), caller_matrix<T, I>(system).values.data()), ORVO_SOLVER_OK);
+  }
+
   /// In place
   orvo_solver_status solve(std::vector<T>& x, const orvo_solve_options& options = {}) const {
     T* on_root = comm.rank() == 0 ? x.data() : nullptr;
@@ -211,6 +216,92 @@ TEST(ClusterFront, WithoutMemoryForABetterOrderTheFirstOneServes) {
         if (small_pivots > 0) ++served;
       });
       EXPECT_GT(served, 0);
+    }
+  });
+}
+
+/// Pairs of unknowns whose large entries lie on the diagonal or, crossed, beside it. In an order for one state the
+/// other one has small pivots.
+sparse_system<double> coupled_pairs(int64_t n, bool crossed) {
+  sparse_system<double> a(ORVO_SOLVER_GENERAL, n);
+  random_numbers<double> next;
+  for (int64_t i = 0; i < n; ++i) {
+    a.set(i, (7 * i + 5) % n, next() / 2);
+    a.set(i, (i + 2) % n, next() / 2);
+    a.set(i, i, crossed ? 0 : 1 + i % 3);
+    a.set(i, i ^ 1, crossed ? 1 + i % 5 : 0);
+  }
+  return a;
+}
+
+std::vector<int64_t> order_of(const cluster_handle& solver, int64_t n) {
+  std::vector<int64_t> order(n);
+  EXPECT_EQ(orvo_cluster_get_order(solver.get(), order.data()), ORVO_SOLVER_OK);
+  return order;
+}
+
+TEST(ClusterFront, ValuesThatGoToAndFroKeepTheirOrder) {
+  on_ranks({2, 3}, [](const communicator& comm) {
+    factored_system<double> s(comm, coupled_pairs(40, false), cluster_options(ORVO_CLUSTER_CENTRAL));
+    int new_orders = 0;
+    for (int step = 0; step < 12; ++step) {
+      const std::vector<int64_t> before = order_of(s.solver, 40);
+      s.factor(coupled_pairs(40, step % 2 == 0));
+      s.expect_solution(1);
+      if (order_of(s.solver, 40) != before) ++new_orders;
+    }
+    EXPECT_LE(new_orders, 4);
+  });
+}
+
+/// The first factorization with small pivots brings a new order. The next one keeps that, but has too many of them for
+/// x to be refined.
+TEST(ClusterFront, ASolveFindsANewOrderWhereXWouldBeInaccurate) {
+  struct listener {
+    int64_t reports = 0, stop_at = 0;
+  };
+  struct trouble {
+    int64_t stop_at, failing_allocation;
+    orvo_solver_status status, next_status;
+  };
+  constexpr trouble cases[] = {{0, -1, ORVO_SOLVER_OK, ORVO_SOLVER_OK},
+                               {2, -1, ORVO_SOLVER_STOPPED, ORVO_SOLVER_NOT_FACTORED},
+                               {0, 100, ORVO_SOLVER_NO_MEMORY, ORVO_SOLVER_OK}};
+  on_ranks({2, 3}, [&](const communicator& comm) {
+    const int64_t n = 200;
+    const std::vector<double> b = random_values<double>(n);
+    listener heard;
+    orvo_cluster_options options = cluster_options(ORVO_CLUSTER_CENTRAL);
+    options.solver.context = &heard;
+    options.solver.progress = [](void* context, int) {
+      listener& self = *static_cast<listener*>(context);
+      return ++self.reports == self.stop_at ? 1 : 0;
+    };
+    with_core core;
+    for (const auto& [stop_at, failing_allocation, status, next_status] : cases) {
+      SCOPED_TRACE(testing::Message() << "status " << status);
+      factored_system<double> s(comm, coupled_pairs(n, false), options);
+      s.factor(coupled_pairs(n, true));
+      const std::vector<int64_t> kept = order_of(s.solver, n);
+      s.factor(coupled_pairs(n, false));
+      EXPECT_EQ(order_of(s.solver, n), kept);
+
+      heard = {0, stop_at};
+      core->allocations = 0;
+      if (comm.rank() == 1) core->fail_allocation = failing_allocation;
+      std::vector<double> x = b;
+      EXPECT_EQ(s.solve(x), status);
+      core->fail_allocation = -1;
+      EXPECT_EQ(order_of(s.solver, n) == kept, status != ORVO_SOLVER_OK);
+      if (status != ORVO_SOLVER_OK) {
+        EXPECT_EQ(x, b);
+        EXPECT_EQ(s.solve(x), next_status);
+      }
+      if (next_status == ORVO_SOLVER_NOT_FACTORED) {
+        EXPECT_EQ(x, b);
+        s.factor(coupled_pairs(n, false));
+      }
+      s.expect_solution(1);
     }
   });
 }
