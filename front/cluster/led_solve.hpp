@@ -115,7 +115,8 @@ class led_solve {
     if (result.accurate) return;
     factor_otherwise();
     require(status == ORVO_SOLVER_OK || status == ORVO_SOLVER_SINGULAR, status);
-    road_.other_factor_tried = true;
+    // An x beyond the range of the type tells nothing about the factors.
+    road_.other_factor_tried = !std::isinf(result.backward_error);
     if (!result.singular) solve_anew();
   }
 

@@ -306,6 +306,18 @@ TEST(ClusterFront, ASolveFindsANewOrderWhereXWouldBeInaccurate) {
   });
 }
 
+/// That x overflows for one b says nothing about the other factor, which the next b needs.
+TEST(ClusterFront, AGoodRightHandSideAfterAHopelessOne) {
+  on_ranks({2}, [](const communicator& comm) {
+    orvo_cluster_options options = cluster_options(ORVO_CLUSTER_CENTRAL);
+    options.solver.no_matching = 1;
+    const factored_system<double> s(comm, saddle_point<double>(7, 150, 1e7), options);
+    std::vector<double> x(s.system.n(), 1e308);
+    EXPECT_EQ(s.solve(x), ORVO_SOLVER_INACCURATE);
+    s.expect_solution(1);
+  });
+}
+
 TEST(ClusterFront, SingleStepsCompose) {
   on_ranks({3}, [](const communicator& comm) {
     for (const orvo_cluster_analysis how : analyses) {
