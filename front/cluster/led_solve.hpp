@@ -40,6 +40,7 @@ class led_solve {
 
   void run(int64_t nrhs, const T* b, T* x) {
     require(road_.is_factored(), ORVO_SOLVER_NOT_FACTORED);
+    if (!solver::is_checked(options_)) road_.make_stand_alone();
     substitution_.prepare();
     solver::verdict result = {.backward_error = -1};
     record(result);

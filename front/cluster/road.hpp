@@ -60,16 +60,23 @@ class shared_road : public road<T> {
  public:
   void factor(const T* values) final {
     factored_ = false;
+    waits_for_turn_ = false;
     take_values(values);
     const orvo_solver_status status = solver::status_of([&] { make_usable_factor(); });
     const bool usable = status == ORVO_SOLVER_OK;
     require(usable || status == ORVO_SOLVER_SINGULAR, status);
     if (usable && !has_small_pivots()) return;
     const bool may_improve = job_.comm.agree(order_may_improve()) != 0;
-    if (may_improve && (!usable || turns_.is_due()))
+    waits_for_turn_ = may_improve && usable && !turns_.is_due();
+    if (may_improve && !waits_for_turn_)
       factor_in_new_order(usable);
     else
       require(usable, status);
+  }
+
+  /// Before a solve that can't have another factor: one that only waits for its turn to get a new order has it now.
+  void make_stand_alone() {
+    if (waits_for_turn_) factor_in_new_order(true);
   }
 
   bool is_factored() const { return factored_; }
@@ -83,6 +90,7 @@ class shared_road : public road<T> {
   /// first one is made again if it was usable. Returns what went wrong with the new one.
   orvo_solver_status factor_in_new_order(bool first_is_usable) {
     factored_ = false;
+    waits_for_turn_ = false;
     const orvo_solver_status status = solver::status_of([&] { order_anew([&] { make_usable_factor(); }); });
     if (status != ORVO_SOLVER_OK) {
       require(first_is_usable && status != ORVO_SOLVER_STOPPED, status);
@@ -139,6 +147,7 @@ class shared_road : public road<T> {
 
   bool factored_ = false, all_raised_ = false;
   solver::arrangement_turns turns_;
+  bool waits_for_turn_ = false;  // the factor, which may have small pivots that another order hasn't
 };
 
 }  // namespace orvo::cluster

@@ -306,6 +306,22 @@ TEST(ClusterFront, ASolveFindsANewOrderWhereXWouldBeInaccurate) {
   });
 }
 
+TEST(ClusterFront, ASolveThatNothingCorrectsHasAnOrderOfItsOwn) {
+  on_ranks({2}, [](const communicator& comm) {
+    const int64_t n = 200;
+    factored_system<double> s(comm, coupled_pairs(n, false), cluster_options(ORVO_CLUSTER_CENTRAL));
+    for (const bool crossed : {true, false}) s.factor(coupled_pairs(n, crossed));
+    orvo_solve_options unchecked = {};
+    unchecked.max_iterations = -1;
+    const std::vector<double> b = s.system.times(random_values<double>(n));
+    std::vector<double> x = b;
+    EXPECT_EQ(s.solve(x, unchecked), ORVO_SOLVER_OK);
+    if (comm.rank() == 0) {
+      EXPECT_LE(s.system.backward_error(b, x), 1e4);
+    }
+  });
+}
+
 /// That x overflows for one b says nothing about the other factor, which the next b needs.
 TEST(ClusterFront, AGoodRightHandSideAfterAHopelessOne) {
   on_ranks({2}, [](const communicator& comm) {
