@@ -74,7 +74,7 @@ class shared_road : public road<T> {
       require(usable, status);
   }
 
-  /// Before a solve that can't have another factor: one that only waits for its turn to get a new order has it now.
+  /// A factor that waits for its turn to get a new order needs refinement. Before a solve without that it has its turn.
   void make_stand_alone() {
     if (waits_for_turn_) factor_in_new_order(true);
   }
@@ -147,7 +147,7 @@ class shared_road : public road<T> {
 
   bool factored_ = false, all_raised_ = false;
   solver::arrangement_turns turns_;
-  bool waits_for_turn_ = false;  // the factor, which may have small pivots that another order hasn't
+  bool waits_for_turn_ = false;  // to get a new order, since the factor has small pivots
 };
 
 }  // namespace orvo::cluster

@@ -54,8 +54,8 @@ class adaptive_factor {
   adaptive_factor(const adaptive_factor&) = delete;
 
  protected:
-  /// Takes the values and lets run(threshold) factor them. A factor that `stands_alone` serves uses that can't have
-  /// another one where it doesn't do.
+  /// Takes the values and lets run(threshold) factor them. A factor `stands_alone` if what it gives is used as it is:
+  /// no solve will then find another one where it doesn't do.
   template <class Run>
   void factor_with(const void* values, bool stands_alone, Run&& run) {
     factored_ = false;
@@ -95,7 +95,7 @@ class adaptive_factor {
     throw failure{status};
   }
 
-  /// Before a use that can't have another factor: one that only waits for its turn to get a new arrangement has it now.
+  /// A factor that waits for its turn to be arranged anew doesn't stand alone, and so has its turn now.
   void make_stand_alone() {
     if (std::exchange(waits_for_turn_, false) && !for_present_values_)
       factor_otherwise([&] { factor_in_store(); }, true);
@@ -129,10 +129,10 @@ class adaptive_factor {
     bool for_present_values = false;  // else for others, or for none
   };
 
-  /// What to go back to where other factors don't help
-  struct way_back {
+  /// The factor to go back to where no other one does
+  struct first_factor {
     R raised_to = 0;
-    std::optional<arrangement> arranged;  // empty: as it is
+    std::optional<arrangement> arranged;  // while the present arrangement is another one
   };
 
   /// Whether step() ends otherwise than as SINGULAR
@@ -151,8 +151,7 @@ class adaptive_factor {
   template <class Factor>
   void factor_otherwise(Factor&& factor, bool usable) {
     bool succeeded = false;
-    const auto is_better = [&] { return !usable || raised_to_ == 0; };  // small pivots are no worse than raised ones
-    const orvo_solver_status status = status_of([&] { succeeded = succeeds_otherwise(factor, is_better); });
+    const orvo_solver_status status = status_of([&] { succeeded = succeeds_otherwise(factor, [] { return true; }); });
     if (!succeeded) {
       require(status != ORVO_SOLVER_STOPPED, status);
       // A better factor may take more memory or disk than there is.
@@ -164,10 +163,10 @@ class adaptive_factor {
   }
 
   /// Calls factor(), which is to factor the present values, and suffices(), until that returns true. If it never does,
-  /// the arrangement is as it was before, or for the present values, and there is no factor.
+  /// the arrangement is the first one again, and there is no factor.
   template <class Factor, class Suffices>
   bool succeeds_otherwise(Factor&& factor, Suffices&& suffices) {
-    way_back first{raised_to_, {}};
+    first_factor first{raised_to_, {}};
     const auto restore = [&] {
       raised_to_ = first.raised_to;
       if (first.arranged) exchange(*first.arranged);
@@ -189,9 +188,9 @@ class adaptive_factor {
   ///   all small pivots are raised
   ///   every row moves to the place that the matching gives it: most matrices have better pivots where their rows stay
   ///
-  /// While the arrangement is another one, `first` holds that from before. One for the present values takes its place.
+  /// An arrangement for the present values becomes the first one, for it serves the next b better.
   template <class Factor, class Suffices>
-  bool succeeds_in_turn(Factor&& factor, Suffices&& suffices, way_back& first) {
+  bool succeeds_in_turn(Factor&& factor, Suffices&& suffices, first_factor& first) {
     // What one way lacks, memory or disk, another may not need that starts from the first arrangement.
     orvo_solver_status lack = ORVO_SOLVER_OK;
     const auto succeeds_by = [&](auto&& way) {
@@ -361,7 +360,7 @@ class adaptive_factor {
   const std::string directory_;
   bool for_present_values_ = false;  // of the present arrangement, as in `arrangement`
   arrangement_turns turns_;
-  bool waits_for_turn_ = false;  // the factor, which may have small pivots that another arrangement hasn't
+  bool waits_for_turn_ = false;  // to be arranged anew, since the factor has small pivots
   R largest_ = 0;                // modulus of the scaled matrix, in the last factorization
 };
 
