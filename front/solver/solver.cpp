@@ -23,8 +23,8 @@ class typed_solver final : public orvo_solver, private adaptive_factor<T, I> {
 
   void factor(const void* values) override {
     const scoped_budget budget(problem_.options.threads);
-    const bool is_read = problem_.has_schur() || problem_.options.keep_diagonals;
-    take(values, is_read, [&](R threshold) { return store_->factor(threshold); });
+    const bool shows_pivots = problem_.options.keep_diagonals != 0;
+    take(values, shows_pivots, [&](R threshold) { return store_->factor(threshold); });
   }
 
   void solve(int64_t nrhs, const void* b, void* x, const orvo_solve_options& options) override {
