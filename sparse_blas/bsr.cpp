@@ -24,7 +24,7 @@ void orvo_spblas_bsr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_b
   const auto elements = [&](range blocks) { return range{blocks.first * a.lb, blocks.last * a.lb}; };
   const auto share = [&](int64_t team, int64_t t) { return balanced_rows(a, team, t); };
 
-  const double work = static_cast<double>(a.entries()) * a.lb * a.lb;
+  const double work = elements_or_rows(a);
   constexpr int regions_of_copy = 5;  // what a team costs that writes the general matrix out first
   int regions = row_local(code) ? 1 : shared_row_regions(code, n);
   if (!row_local(code) && n >= bsr_columns_worth_a_copy) regions = std::max(regions, regions_of_copy);

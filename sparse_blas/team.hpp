@@ -23,6 +23,19 @@ struct call_budget {
   }
 };
 
+/// The entries of a matrix, or its rows if there are more: a product takes at least as long for an empty row as for an
+/// entry.
+template <class T, class I>
+int64_t entries_or_rows(const orvo_spblas_csr_arrays<T, I>& a) {
+  return std::max(a.entries(), a.rows);
+}
+/// The same in elements
+template <class T, class I>
+double elements_or_rows(const orvo_spblas_bsr_arrays<T, I>& a) {
+  const auto blocks = static_cast<double>(a.entries()), order = static_cast<double>(a.lb);
+  return order * std::max(order * blocks, static_cast<double>(a.rows));
+}
+
 /// How long one thread takes for a product, in microseconds: measured. `entries` are those of the matrix.
 constexpr double product_time(double entries, int64_t n, double an_entry, double a_multiplication) {
   return 1e-3 * entries * (an_entry + a_multiplication * static_cast<double>(n));
@@ -37,10 +50,10 @@ inline constexpr int64_t bsr_columns_worth_a_copy = 4;
 /// its elements.
 template <class T, class I>
 double bsr_product_time(orvo_spblas_kernel_code code, const orvo_spblas_bsr_arrays<T, I>& a, int64_t n) {
-  const auto blocks = static_cast<double>(a.entries()), elements = static_cast<double>(a.lb * a.lb);
-  if (code.type == matrix_type::g && row_local(code)) return product_time(blocks * elements, n, 0.17, 0.1);
-  if (n < bsr_columns_worth_a_copy) return product_time(blocks, n, 0, 6 + 0.25 * elements);
-  return product_time(blocks * elements, n, 0.5, 0.35);
+  const double blocks = static_cast<double>(a.entries()), elements = elements_or_rows(a);
+  if (code.type == matrix_type::g && row_local(code)) return product_time(elements, n, 0.17, 0.1);
+  if (n < bsr_columns_worth_a_copy) return product_time(blocks, n, 0, 6) + product_time(elements, n, 0, 0.25);
+  return product_time(elements, n, 0.5, 0.35);
 }
 /// Regions that a product costs whose threads add into each other's elements. Several columns are divided first, each
 /// of which finds anew what counts of a triangle.

@@ -17,7 +17,7 @@ using orvo::range;
 template <class T, class I>
 static call_budget budget_with_copy(orvo_spblas_kernel_code code, const orvo_spblas_csr_arrays<T, I>& a, int64_t n) {
   constexpr int near = 3, scattered = 9;  // regions that a team costs
-  const int64_t entries = code.type == matrix_type::g ? a.entries() : 2 * a.entries();
+  const int64_t entries = code.type == matrix_type::g ? entries_or_rows(a) : 2 * entries_or_rows(a);
   const double microseconds = product_time(entries, n, 0.2, 0.1);
   const bool is_near = orvo::worth_a_team(microseconds, near) && near_diagonal(a);
   return call_budget::now(microseconds, is_near ? near : scattered);
@@ -36,9 +36,10 @@ void orvo_spblas_csr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_c
   constexpr int64_t worth_it_if_scattered = 4;
   // A small matrix is sooner read by each thread for its columns than transposed.
   const bool divides = !c.by_rows() && code.type == matrix_type::g && a.entries() <= 20'000;
-  const call_budget budget =
-      repays_a_copy && !divides ? budget_with_copy(code, a, n)
-                                : call_budget::now(csr_product_time(code, a.entries(), n), shared_row_regions(code, n));
+  const int64_t entries = entries_or_rows(a);
+  const call_budget budget = repays_a_copy && !divides
+                                 ? budget_with_copy(code, a, n)
+                                 : call_budget::now(csr_product_time(code, entries, n), shared_row_regions(code, n));
   const auto multiply_general_copy = [&] {
     orvo::handles::new_rows<T, I> copy;
     if (!general_copy<T, I>(budget.threads, code, {a, 1, true}, copy)) return false;
@@ -47,7 +48,7 @@ void orvo_spblas_csr_mmout_omp(orvo_spblas_kernel_code code, const orvo_spblas_c
   };
   if (repays_a_copy && !(divides && budget.threads > 1) && multiply_general_copy()) return;
   add_to_shared_rows(
-      budget, csr_private_outputs, a.entries(), a.rows, c, a.cols, n, beta,
+      budget, csr_private_outputs, entries, a.rows, c, a.cols, n, beta,
       [&](int64_t team, int64_t t) { return balanced_rows(a, team, t); },
       [&](range rows) {
         const range columns = column_window(a, rows);

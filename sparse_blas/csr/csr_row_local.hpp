@@ -46,7 +46,7 @@ struct row_local_product {
   }
 
  private:
-  int64_t entries() const { return code.type == matrix_type::d ? a.rows : a.entries(); }
+  int64_t entries() const { return code.type == matrix_type::d ? a.rows : entries_or_rows(a); }
 
   /// Where the kernel can't write C itself, it writes a block that lies as B does.
   void through_block(range rows) const {

@@ -12,19 +12,15 @@ range elements(const block_rows<T, I>& a, range blocks) {
   return {blocks.first * a.lb, blocks.last * a.lb};
 }
 
-template <class T, class I>
-double multiplications(const block_rows<T, I>& a, int64_t n) {
-  return static_cast<double>(a.entries()) * a.lb * a.lb * n;
-}
-
 }  // namespace
 
 template <class T, class I>
 int multiply_csr_parts(const orvo_spblas_csr_arrays<T, I>& a, const partition_table<I>& table, const call<T, I>& c) {
   if (table.parts > most_parts) return ORVO_SPARSE_EXECUTION_FAILED;
   constexpr orvo_spblas_kernel_code general{spblas::operation::n, spblas::matrix_type::g};
-  const auto budget = spblas::call_budget::now(spblas::csr_product_time(general, a.entries(), 1));
-  run_parts(row_parts<I>{&table, a.rows, budget}, a.entries(),
+  const int64_t entries = spblas::entries_or_rows(a);
+  const auto budget = spblas::call_budget::now(spblas::csr_product_time(general, entries, 1));
+  run_parts(row_parts<I>{&table, a.rows, budget}, entries,
             [&](range rows) { orvo_spblas_csr_mmout_par(general, a, rows, c.alpha, c.x(), c.beta, c.y(), 1); });
   return ORVO_SPARSE_OK;
 }
@@ -32,7 +28,7 @@ int multiply_csr_parts(const orvo_spblas_csr_arrays<T, I>& a, const partition_ta
 template <class T, class I>
 int multiply_bsr_parts(orvo_spblas_kernel_code code, const block_rows<T, I>& a, const partition_table<I>* table,
                        const call<T, I>& c) {
-  const double work = multiplications(a, c.n);
+  const double work = spblas::elements_or_rows(a) * c.n;
   const row_parts<I> parts{table, a.rows, spblas::call_budget::now(spblas::bsr_product_time(code, a, c.n))};
   if (parts.count > (c.layout == ORVO_SPARSE_VECTOR ? most_parts : most_mm_parts)) return ORVO_SPARSE_EXECUTION_FAILED;
   run_parts(parts, work,
@@ -43,7 +39,7 @@ int multiply_bsr_parts(orvo_spblas_kernel_code code, const block_rows<T, I>& a, 
 template <class T, class I>
 int multiply_with_private_outputs(orvo_spblas_kernel_code code, const block_rows<T, I>& a,
                                   const partition_table<I>* table, const call<T, I>& c) {
-  const double work = multiplications(a, 1);
+  const double work = spblas::elements_or_rows(a);
   const auto budget =
       spblas::call_budget::now(spblas::bsr_product_time(code, a, 1), spblas::shared_row_regions(code, 1));
   const row_parts<I> parts{table, a.rows, budget};

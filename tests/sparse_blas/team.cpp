@@ -5,7 +5,9 @@
 
 #include <random>
 
+#include "sparse_blas/csr/csr_row_local.hpp"
 #include "sparse_blas/descriptor.hpp"
+#include "tests/support/settings.hpp"
 
 using namespace orvo::spblas;
 
@@ -26,6 +28,19 @@ TEST(sparse_team, follows_the_work_when_the_budget_is_dynamic) {
   EXPECT_EQ(product_team({8, false}, 10, -5), 1);
   EXPECT_EQ(solve_team({8, false}, 4000), 1);
   EXPECT_EQ(solve_team({8, false}, 4001), 8);
+}
+
+// The coupling of two models has entries in few of its rows.
+TEST(sparse_team, empty_rows_are_work_too) {
+  const orvo::test::with_core core;
+  core->teams_for_any_work = false;
+  std::vector<int32_t> start(300'001);
+  start.back() = 900;
+  const orvo_spblas_csr_arrays<double, int32_t> a{300'000, 300'000, 0, nullptr, nullptr, &start[0], &start[1]};
+  const row_local_product<double, int32_t> product{{operation::n, matrix_type::g}, a, 1, {}, 0, {}, 1};
+  EXPECT_TRUE(orvo::worth_a_team(product.microseconds()));
+  EXPECT_EQ(product_team({8, true, 8}, product.work(), a.rows), 8);
+  EXPECT_TRUE(orvo::worth_a_team(bsr_product_time<double, int32_t>(product.code, {a, 3, true}, 1)));
 }
 
 TEST(sparse_team, rows_are_divided_by_work) {
