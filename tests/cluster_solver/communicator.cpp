@@ -35,10 +35,11 @@ void exchange_everything(const communicator& comm) {
   EXPECT_EQ(gathered, expected);
   EXPECT_EQ(scattered, expected);
 
-  std::vector<std::complex<float>> sum(20, {1, 2});
-  comm.reduce(sum.data(), sum.data(), 20, ranks - 1);
-  comm.bcast(sum.data(), 20, ranks - 1);
-  EXPECT_EQ(sum, std::vector(20, std::complex<float>(ranks, 2 * ranks)));
+  constexpr int64_t many = 300;  // MPICH has another way for more than 2 KB
+  std::vector<std::complex<float>> sum(many, {1, 2});
+  comm.reduce(sum.data(), sum.data(), many, ranks - 1);
+  comm.bcast(sum.data(), many, ranks - 1);
+  EXPECT_EQ(sum, std::vector(many, std::complex<float>(ranks, 2 * ranks)));
   EXPECT_EQ(comm.agree(me % 2 == 0), (ranks + 1) / 2);
   EXPECT_EQ(comm.first_failed(me > 0), 1);
 }
