@@ -62,8 +62,8 @@ ORVO_API const char* orvo_sparse_status_text(int status);
 ORVO_API int orvo_sparse_expect_product(orvo_sparse* a, orvo_sparse_use use);
 ORVO_API int orvo_sparse_expect_solve(orvo_sparse* a, orvo_sparse_use use);
 /* Acts on the hints so far, where that pays (CSR and BSR). May sort rows in the owner's arrays and copy values: change
- * neither afterwards. New values, in the order of the sorted rows, need a new wrap: transposed solves would go on with
- * the old ones. */
+ * neither afterwards. For new values, which must follow the sorted rows, wrap the arrays again: transposed solves would
+ * go on with the old ones. */
 ORVO_API int orvo_sparse_prepare(orvo_sparse* a);
 /* Copies a CSR matrix into slices of `height` rows, interleaved, for plain general products with one vector. It suits
  * rows of about one length; 4 and 8 are fastest. A prepared hint for that product goes first. */
