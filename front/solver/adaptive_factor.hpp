@@ -160,6 +160,7 @@ class adaptive_factor {
     }
     forget_trouble();
     turns_.arranged();
+    unavoidable_ = count_small_pivots();
   }
 
   /// Calls factor(), which is to factor the present values, and suffices(), until that returns true. If it never does,
@@ -247,9 +248,11 @@ class adaptive_factor {
   }
 
   /// Whether the factor has small pivots that it may not have in an arrangement for the present values
-  bool pivots_may_improve() const {
-    return problem_.scales.wanted && !for_present_values_ && has_small_pivots() &&
-           !find_pivots_up_to(small_pivot<R>).empty();
+  bool pivots_may_improve() const { return !for_present_values_ && count_small_pivots() > unavoidable_; }
+
+  int64_t count_small_pivots() const {
+    if (!problem_.scales.wanted || !has_small_pivots()) return 0;
+    return std::ssize(find_pivots_up_to(small_pivot<R>));
   }
 
   /// The columns of pivots up to `size`, relative to the matrix, that have rows below them: these grow by the pivots'
@@ -359,6 +362,7 @@ class adaptive_factor {
 
   const std::string directory_;
   bool for_present_values_ = false;  // of the present arrangement, as in `arrangement`
+  int64_t unavoidable_ = 0;          // small pivots that the last new arrangement has left
   arrangement_turns turns_;
   bool waits_for_turn_ = false;  // to be arranged anew, since the factor has small pivots
   R largest_ = 0;                // modulus of the scaled matrix, in the last factorization

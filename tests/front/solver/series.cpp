@@ -84,4 +84,37 @@ TEST(Relays, SolvesThatNothingCorrectsHaveAnOrderOfTheirOwn) {
   }
 }
 
+/// Each pair of regularized constraints that say the same leaves a small pivot in every order. Once that has shown, no
+/// solve seeks another one.
+TEST(Constraints, ThatAreRedundantKeepTheirOrder) {
+  int reports = 0;
+  orvo_solver_options options = {};
+  options.context = &reports;
+  options.progress = [](void* context, int) {
+    ++*static_cast<int*>(context);
+    return 0;
+  };
+  constexpr int64_t nodes = 300, pairs = 10;
+  sparse_system<double> a(ORVO_SOLVER_SYMMETRIC, nodes + 2 * pairs);
+  for (int64_t i = 0; i < nodes; ++i) {
+    a.set(i, i, 2);
+    if (i > 0) a.set(i - 1, i, -1);
+  }
+  for (int64_t k = 0; k < 2 * pairs; ++k) {
+    for (const int64_t i : {0, 1, 3}) a.set(k / 2 * 30 + i, nodes + k, 1 + k % 2);
+    a.set(nodes + k, nodes + k, -1e-13);
+  }
+  const solver_handle solver(caller_matrix<double>(a).description(), options);
+  const std::vector<double> b(a.n(), 1);
+  std::vector<double> x(a.n());
+  for (int step = 0; step < 5; ++step) {
+    for (int64_t i = 0; i < nodes; ++i) a.set(i, i, 2 + 0.1 * ((i + step) % 7));
+    ASSERT_EQ(solver.factor(caller_matrix<double>(a).values), ORVO_SOLVER_OK);
+    EXPECT_EQ(solver.statistics().perturbed_pivots, pairs);
+    reports = 0;
+    ASSERT_EQ(solver.solve(b, x, 1, unrefined()), ORVO_SOLVER_OK);
+    EXPECT_EQ(reports, 0) << step << ": the solve has factored";
+  }
+}
+
 }  // namespace
