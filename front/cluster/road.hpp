@@ -65,7 +65,7 @@ class shared_road : public road<T> {
     const orvo_solver_status status = solver::status_of([&] { make_usable_factor(); });
     const bool usable = status == ORVO_SOLVER_OK;
     require(usable || status == ORVO_SOLVER_SINGULAR, status);
-    if (usable && !has_small_pivots()) return;
+    if (usable && small_pivots() <= unavoidable_) return;
     const bool may_improve = job_.comm.agree(order_may_improve()) != 0;
     waits_for_turn_ = may_improve && usable && !turns_.is_due();
     if (may_improve && !waits_for_turn_)
@@ -80,7 +80,7 @@ class shared_road : public road<T> {
   }
 
   bool is_factored() const { return factored_; }
-  bool has_other_factor() const { return !all_raised_ && !other_factor_tried && has_small_pivots(); }
+  bool has_other_factor() const { return !all_raised_ && !other_factor_tried && small_pivots() > 0; }
   /// Of the present values; called twice, it makes the first one again.
   void make_other_factor() { make_factor(!all_raised_); }
 
@@ -97,6 +97,7 @@ class shared_road : public road<T> {
       make_usable_factor();
     }
     turns_.arranged();
+    unavoidable_ = small_pivots();
     return status;
   }
 
@@ -129,7 +130,7 @@ class shared_road : public road<T> {
   const job& job_;
 
  private:
-  bool has_small_pivots() const { return job_.options.small_pivot == 0 && this->statistics.whole.perturbed_pivots > 0; }
+  int64_t small_pivots() const { return job_.options.small_pivot == 0 ? this->statistics.whole.perturbed_pivots : 0; }
 
   void make_usable_factor() {
     other_factor_tried = false;
@@ -146,6 +147,7 @@ class shared_road : public road<T> {
   }
 
   bool factored_ = false, all_raised_ = false;
+  int64_t unavoidable_ = 0;  // small pivots that the last new order has left
   solver::arrangement_turns turns_;
   bool waits_for_turn_ = false;  // to get a new order, since the factor has small pivots
 };

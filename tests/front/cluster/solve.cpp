@@ -322,6 +322,35 @@ TEST(ClusterFront, ASolveThatNothingCorrectsHasAnOrderOfItsOwn) {
   });
 }
 
+/// Two regularized constraints that say the same leave a small pivot in every order.
+TEST(ClusterFront, RedundantConstraintsKeepTheirOrder) {
+  on_ranks({2}, [](const communicator& comm) {
+    constexpr int64_t nodes = 100;
+    int reports = 0;
+    orvo_cluster_options options = cluster_options(ORVO_CLUSTER_CENTRAL);
+    options.solver.context = &reports;
+    options.solver.progress = [](void* context, int) {
+      ++*static_cast<int*>(context);
+      return 0;
+    };
+    sparse_system<double> a(ORVO_SOLVER_SYMMETRIC, nodes + 2);
+    for (int64_t i = 0; i < nodes; ++i) a.set(i, i, 2);
+    for (const int64_t constraint : {nodes, nodes + 1}) {
+      for (int64_t i = 0; i < 3; ++i) a.set(i, constraint, 1);
+      a.set(constraint, constraint, -1e-13);
+    }
+    factored_system<double> s(comm, a, options);
+    for (int step = 0; step < 5; ++step) {
+      for (int64_t i = 0; i < nodes; ++i) a.set(i, i, 2 + 0.1 * ((i + step) % 7));
+      s.factor(a);
+      reports = 0;
+      std::vector<double> x(a.n(), 1);
+      EXPECT_EQ(s.solve(x, unrefined()), ORVO_SOLVER_OK);
+      EXPECT_EQ(reports, 0) << step << ": the solve has factored";
+    }
+  });
+}
+
 /// That x overflows for one b says nothing about the other factor, which the next b needs.
 TEST(ClusterFront, AGoodRightHandSideAfterAHopelessOne) {
   on_ranks({2}, [](const communicator& comm) {
