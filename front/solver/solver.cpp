@@ -23,8 +23,7 @@ class typed_solver final : public orvo_solver, private adaptive_factor<T, I> {
 
   void factor(const void* values) override {
     const scoped_budget budget(problem_.options.threads);
-    const bool shows_pivots = problem_.options.keep_diagonals != 0;
-    take(values, shows_pivots, [&](R threshold) { return store_->factor(threshold); });
+    take(values, true, [&](R threshold) { return store_->factor(threshold); });
   }
 
   void solve(int64_t nrhs, const void* b, void* x, const orvo_solve_options& options) override {
@@ -44,7 +43,7 @@ class typed_solver final : public orvo_solver, private adaptive_factor<T, I> {
     const scoped_budget budget(problem_.options.threads);
     const right_hand_sides<T> sides(rows(), b, x, true);  // a stop at the last panel may come after x
     solve_and_check(1, sides, options, [&](const T* from, T* to) {
-      take(values, !may_factor_again(options),
+      take(values, may_factor_again(options),
            [&](R threshold) { return store_->factor_and_solve(threshold, from, to, options); });
     });
   }
@@ -81,10 +80,12 @@ class typed_solver final : public orvo_solver, private adaptive_factor<T, I> {
 
   int64_t rows() const { return problem_.matrix.scalar_rows(); }
 
+  /// Factors new values. A solve may still factor them otherwise if it `corrects` x; but pivots are shown as they are.
   template <class Run>
-  void take(const void* values, bool stands_alone, Run&& run) {
+  void take(const void* values, bool corrects, Run&& run) {
     moduli_.clear();
-    this->factor_with(values, stands_alone, run);
+    const bool shows_pivots = problem_.options.keep_diagonals != 0;
+    this->factor_with(values, shows_pivots || !corrects, run);
   }
 
   /// Whether a solve may factor otherwise where x stays inaccurate

@@ -84,6 +84,26 @@ TEST(Relays, SolvesThatNothingCorrectsHaveAnOrderOfTheirOwn) {
   }
 }
 
+TEST(Relays, ShownPivotsAreThoseOfAnOrderOfTheirOwn) {
+  for (const bool solving : {false, true}) {
+    relays circuit;
+    orvo_solver_options options = {};
+    options.keep_diagonals = 1;
+    const solver_handle solver(caller_matrix<double>(circuit.a).description(), options);
+    std::vector<double> b(circuit.a.n(), 1), x(b.size()), of_matrix(b.size()), pivots(b.size());
+    for (int step = 0; step < 10; ++step) {
+      circuit.turn();
+      const std::vector<double> values = caller_matrix<double>(circuit.a).values;
+      const orvo_solver_status status =
+          solving ? orvo_solver_factor_and_solve(solver.get(), values.data(), b.data(), x.data(), nullptr)
+                  : solver.factor(values);
+      ASSERT_EQ(status, ORVO_SOLVER_OK);
+      ASSERT_EQ(orvo_solver_get_diagonals(solver.get(), of_matrix.data(), pivots.data()), ORVO_SOLVER_OK);
+      for (const double pivot : pivots) EXPECT_GT(std::abs(pivot), 1e-6) << step;
+    }
+  }
+}
+
 /// Each pair of regularized constraints that say the same leaves a small pivot in every order. Once that has shown, no
 /// solve seeks another one.
 TEST(Constraints, ThatAreRedundantKeepTheirOrder) {
