@@ -65,9 +65,9 @@ class shared_road : public road<T> {
     const orvo_solver_status status = solver::status_of([&] { make_usable_factor(); });
     const bool usable = status == ORVO_SOLVER_OK;
     require(usable || status == ORVO_SOLVER_SINGULAR, status);
-    if (usable && small_pivots() <= unavoidable_) return;
+    if (usable && !turns_.may_help(small_pivots())) return;
     const bool may_improve = job_.comm.agree(order_may_improve()) != 0;
-    waits_for_turn_ = may_improve && usable && !turns_.is_due();
+    waits_for_turn_ = may_improve && usable && !turns_.next();
     if (may_improve && !waits_for_turn_)
       factor_in_new_order(usable);
     else
@@ -96,8 +96,7 @@ class shared_road : public road<T> {
       require(first_is_usable && status != ORVO_SOLVER_STOPPED, status);
       make_usable_factor();
     }
-    turns_.arranged();
-    unavoidable_ = small_pivots();
+    turns_.arranged(small_pivots());
     return status;
   }
 
@@ -147,7 +146,6 @@ class shared_road : public road<T> {
   }
 
   bool factored_ = false, all_raised_ = false;
-  int64_t unavoidable_ = 0;  // small pivots that the last new order has left
   solver::arrangement_turns turns_;
   bool waits_for_turn_ = false;  // to get a new order, since the factor has small pivots
 };

@@ -69,7 +69,7 @@ class adaptive_factor {
       const auto factor = [&] { factor_present_values(run); };
       const bool usable = succeeds(factor);
       const bool suits = usable && !pivots_may_improve();
-      waits_for_turn_ = usable && !suits && !stands_alone && !(order_may_suit_better() && turns_.is_due());
+      waits_for_turn_ = usable && !suits && !stands_alone && !(order_may_suit_better() && turns_.next());
       if (!suits && !waits_for_turn_) factor_otherwise(factor, usable);
     }
     factored_ = true;
@@ -159,8 +159,7 @@ class adaptive_factor {
       factor();
     }
     forget_trouble();
-    turns_.arranged();
-    unavoidable_ = count_small_pivots();
+    turns_.arranged(count_small_pivots());
   }
 
   /// Calls factor(), which is to factor the present values, and suffices(), until that returns true. If it never does,
@@ -248,7 +247,7 @@ class adaptive_factor {
   }
 
   /// Whether the factor has small pivots that it may not have in an arrangement for the present values
-  bool pivots_may_improve() const { return !for_present_values_ && count_small_pivots() > unavoidable_; }
+  bool pivots_may_improve() const { return !for_present_values_ && turns_.may_help(count_small_pivots()); }
 
   int64_t count_small_pivots() const {
     if (!problem_.scales.wanted || !has_small_pivots()) return 0;
@@ -362,7 +361,6 @@ class adaptive_factor {
 
   const std::string directory_;
   bool for_present_values_ = false;  // of the present arrangement, as in `arrangement`
-  int64_t unavoidable_ = 0;          // small pivots that the last new arrangement has left
   arrangement_turns turns_;
   bool waits_for_turn_ = false;  // to be arranged anew, since the factor has small pivots
   R largest_ = 0;                // modulus of the scaled matrix, in the last factorization
