@@ -81,7 +81,7 @@ void store_road<T, I>::order_anew(const std::function<void()>& factor) {
   plan = std::move(first_plan);
   scales = std::move(first_scales);
   analysed_these = status == ORVO_SOLVER_SINGULAR;  // then no order of their own helps these values
-  if (job_.is_root()) map_to_ranks();
+  on_root(job_.comm, [&] { map_to_ranks(); });
   throw solver::failure{status};
 }
 

@@ -23,7 +23,8 @@ class typed_solver final : public orvo_solver, private adaptive_factor<T, I> {
 
   void factor(const void* values) override {
     const scoped_budget budget(problem_.options.threads);
-    take(values, true, [&](R threshold) { return store_->factor(threshold); });
+    constexpr bool corrects = true;  // as most solves do; before one that doesn't the factor is made to stand alone
+    take(values, corrects, [&](R threshold) { return store_->factor(threshold); });
   }
 
   void solve(int64_t nrhs, const void* b, void* x, const orvo_solve_options& options) override {
