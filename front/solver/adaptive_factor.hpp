@@ -266,8 +266,8 @@ class adaptive_factor {
     return std::min(most, std::max(small_factor, 2 * statistics_.factor_entries) / problem_.matrix.n);
   }
 
-  /// Adds the columns of small pivots, or if the factor has none, of the next larger ones: each of these lets it grow
-  /// only a little, but in a row that multiplies. False if there are no more, or too many.
+  /// Adds the columns of small pivots, or if there are no more, of the next larger ones: each of these lets the factor
+  /// grow only a little, but in a row that multiplies. False if none is left, or if they are too many.
   template <class Factor>
   bool postpone_small_pivots(Factor&& factor, int64_t most, array<I>& postponed) {
     if (!problem_.scales.wanted || problem_.options.small_pivot != 0) return false;
@@ -277,15 +277,13 @@ class adaptive_factor {
       raised_to_ = size;
       succeeds(factor);
     }
-    if (!factored_) return false;
     const size_t before = postponed.size();
-    R size = std::max(raised_to_, small_pivot<R>);
-    do {
+    for (R size = std::max(raised_to_, small_pivot<R>); factored_ && postponed.size() == before && size < large;
+         size = std::sqrt(size)) {
       array<I> all;
       std::ranges::set_union(postponed, find_pivots_up_to(size), std::back_inserter(all));
       postponed = std::move(all);
-      size = std::sqrt(size);
-    } while (postponed.size() == before && !has_small_pivots() && size < large);
+    }
     return postponed.size() > before && std::ssize(postponed) <= most;
   }
 
