@@ -125,18 +125,11 @@ template <class T, class I>
 bool structure_road<T, I>::has_mixed_units() const {
   using R = real_of<T>;
   array<R> of_row(record.n, 0), of_column(record.n, 0);
-  const auto include = [&](I i, I j, R size) {
+  solver::for_each_entry(*matrix, [&](int64_t i, int64_t j, T value) {
+    const R size = magnitude(value);
     of_row[i] = std::max(of_row[i], size);
     of_column[j] = std::max(of_column[j], size);
-  };
-  for (I i = 0; i < record.n; ++i) {
-    for (int64_t p = matrix->rows.row(i).first; p < matrix->rows.row(i).last; ++p) {
-      const I j = matrix->rows.index[p] - 1;
-      const R size = magnitude(matrix->values[p]);
-      include(i, j, size);
-      if (matrix->one_triangle()) include(j, i, size);
-    }
-  }
+  });
   const R least = std::min(std::ranges::min(of_row), std::ranges::min(of_column));
   return least < std::sqrt(solver::small_pivot<R>) * std::ranges::max(of_row);
 }

@@ -64,13 +64,20 @@ class adaptive_factor {
     record({});
     raised_to_ = 0;
     other_factors_tried_ = false;
+    waits_for_turn_ = false;
     if (problem_.matrix.n > 0) {
       if (problem_.matrix.set_values(static_cast<const T*>(values))) for_present_values_ = false;
       const auto factor = [&] { factor_present_values(run); };
       const bool usable = succeeds(factor);
-      const bool suits = usable && !pivots_may_improve();
-      waits_for_turn_ = usable && !suits && !stands_alone && !(order_may_suit_better() && turns_.next());
-      if (!suits && !waits_for_turn_) factor_otherwise(factor, usable);
+      if (!usable) {
+        factor_otherwise(factor, usable);
+      } else if (pivots_may_improve()) {
+        const bool has_turn = stands_alone || (order_may_suit_better() && turns_.next());
+        if (has_turn)
+          factor_otherwise(factor, usable);
+        else
+          waits_for_turn_ = true;
+      }
     }
     factored_ = true;
   }

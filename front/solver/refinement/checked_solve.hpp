@@ -81,27 +81,6 @@ void multiply(matrix_pattern<I>& a, const V* values, int64_t mtype, int64_t oper
                                a.rows.index.data(), values, x, y, nullptr, &block_size);
 }
 
-/// visit(i, j, value) for every entry of A, also for those that a stored triangle stands for
-template <class T, class I, class Visit>
-void for_each_entry(const checked_matrix<T, I>& a, Visit&& visit) {
-  const int64_t size = a.block_size;
-  const int64_t row_step = a.blocks_by_rows ? size : 1;
-  const int64_t column_step = a.blocks_by_rows ? 1 : size;
-  const bool hermitian = a.kind != ORVO_SOLVER_SYMMETRIC;
-  const auto visit_block = [&](int64_t first_row, int64_t first_column, const T* block) {
-    const bool mirrored = a.one_triangle() && first_row != first_column;
-    for (int64_t i = 0; i < size; ++i)
-      for (int64_t j = 0; j < size; ++j) {
-        const T value = block[i * row_step + j * column_step];
-        visit(first_row + i, first_column + j, value);
-        if (mirrored) visit(first_column + j, first_row + i, hermitian ? conjugate(value) : value);
-      }
-  };
-  for (int64_t i = 0; i < a.n; ++i)
-    for (int64_t p = a.rows.row(i).first; p < a.rows.row(i).last; ++p)
-      visit_block(i * size, (a.rows.index[p] - 1) * size, &a.values[p * size * size]);
-}
-
 /// r = b - op(A) x, summed in a wider type
 template <class T, class I>
 void subtract_wide(const checked_matrix<T, I>& a, int64_t operation, const T* b, const T* x, T* r) {
