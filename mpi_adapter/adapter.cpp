@@ -2,7 +2,9 @@
 #include <dlfcn.h>
 #include <mpi.h>
 
-#include <vector>
+#include <cstring>
+#include <memory>
+#include <new>
 
 #include "core/cluster/mpi_table.hpp"
 
@@ -78,16 +80,15 @@ constexpr orvo_serv_mpi_wrappers make_table() {
     return MPI_Recv(data, count, type_of(element), source, tag, comm_of(comm), MPI_STATUS_IGNORE);
   };
   table.reduce = [](const void* send, void* receive, int32_t count, type element, op operation, int32_t root,
-                    int64_t comm) noexcept {
-    // MPICH 4.0 crashes where a root other than rank 0 reduces in place, so its terms are copied. Without memory for
-    // that the program ends, as it does when MPI has none.
-    std::vector<char> copy;
+                    int64_t comm) {
+    // MPICH 4.0 crashes where a root other than rank 0 reduces in place, so its terms are copied if there is memory.
+    std::unique_ptr<char[]> copy;
     if (!is_root(root, comm)) {
       receive = nullptr;
     } else if (send == receive) {
-      const char* const terms = static_cast<const char*>(send);
-      copy.assign(terms, terms + count * orvo::cluster::bytes_of(element));
-      send = copy.data();
+      const size_t bytes = count * orvo::cluster::bytes_of(element);
+      copy.reset(new (std::nothrow) char[bytes]);
+      send = copy ? std::memcpy(copy.get(), send, bytes) : MPI_IN_PLACE;
     }
     return MPI_Reduce(send, receive, count, type_of(element), op_of(operation), root, comm_of(comm));
   };

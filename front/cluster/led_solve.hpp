@@ -40,7 +40,7 @@ class led_solve {
 
   void run(int64_t nrhs, const T* b, T* x) {
     require(road_.is_factored(), ORVO_SOLVER_NOT_FACTORED);
-    if (!solver::is_checked(options_)) road_.make_stand_alone();
+    road_.improve_factor(!solver::is_checked(options_));
     substitution_.prepare();
     solver::verdict result = {.backward_error = -1};
     record(result);
@@ -51,6 +51,7 @@ class led_solve {
     if (!solver::is_checked(options_)) return;
     comm_.bcast_record(result);
     record(result);
+    road_.count_corrections(nrhs * result.iterations);
     require(result.accurate, ORVO_SOLVER_INACCURATE);
   }
 

@@ -60,23 +60,27 @@ class shared_road : public road<T> {
  public:
   void factor(const T* values) final {
     factored_ = false;
-    waits_for_turn_ = false;
+    may_improve_ = false;
     take_values(values);
     const orvo_solver_status status = solver::status_of([&] { make_usable_factor(); });
     const bool usable = status == ORVO_SOLVER_OK;
     require(usable || status == ORVO_SOLVER_SINGULAR, status);
-    if (usable && !turns_.may_help(small_pivots())) return;
-    const bool may_improve = job_.comm.agree(order_may_improve()) != 0;
-    waits_for_turn_ = may_improve && usable && !turns_.next();
-    if (may_improve && !waits_for_turn_)
-      factor_in_new_order(usable);
-    else
-      require(usable, status);
+    if (usable && small_pivots() <= unavoidable_) return;
+    may_improve_ = job_.comm.agree(order_may_improve()) != 0;
+    if (usable) return improve_factor(false);
+    require(may_improve_, status);
+    factor_in_new_order(false);
   }
 
-  /// A factor that waits for its turn to get a new order needs refinement. Before a solve without that it has its turn.
-  void make_stand_alone() {
-    if (waits_for_turn_) factor_in_new_order(true);
+  /// Also to be called before a solve. The factor `stands_alone` if that solve doesn't correct x.
+  void improve_factor(bool stands_alone) {
+    const bool pays = corrections_ >= solver::corrections_per_arrangement;
+    if (may_improve_ && (stands_alone || pays)) factor_in_new_order(true);
+  }
+
+  /// To be called after a solve
+  void count_corrections(int64_t columns) {
+    if (may_improve_) corrections_ += columns;
   }
 
   bool is_factored() const { return factored_; }
@@ -90,13 +94,14 @@ class shared_road : public road<T> {
   /// first one is made again if it was usable. Returns what went wrong with the new one.
   orvo_solver_status factor_in_new_order(bool first_is_usable) {
     factored_ = false;
-    waits_for_turn_ = false;
+    may_improve_ = false;
     const orvo_solver_status status = solver::status_of([&] { order_anew([&] { make_usable_factor(); }); });
     if (status != ORVO_SOLVER_OK) {
       require(first_is_usable && status != ORVO_SOLVER_STOPPED, status);
       make_usable_factor();
     }
-    turns_.arranged(small_pivots());
+    unavoidable_ = small_pivots();
+    corrections_ = 0;
     return status;
   }
 
@@ -146,8 +151,9 @@ class shared_road : public road<T> {
   }
 
   bool factored_ = false, all_raised_ = false;
-  solver::arrangement_turns turns_;
-  bool waits_for_turn_ = false;  // to get a new order, since the factor has small pivots
+  int64_t unavoidable_ = 0;                                    // small pivots that the last new order has left
+  bool may_improve_ = false;                                   // the factor, in an order for the present values
+  int64_t corrections_ = solver::corrections_per_arrangement;  // since the last new order; the first one doesn't wait
 };
 
 }  // namespace orvo::cluster

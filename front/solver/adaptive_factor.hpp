@@ -64,19 +64,15 @@ class adaptive_factor {
     record({});
     raised_to_ = 0;
     other_factors_tried_ = false;
-    waits_for_turn_ = false;
+    has_avoidable_pivots_ = false;
     if (problem_.matrix.n > 0) {
       if (problem_.matrix.set_values(static_cast<const T*>(values))) for_present_values_ = false;
       const auto factor = [&] { factor_present_values(run); };
-      const bool usable = succeeds(factor);
-      if (!usable) {
-        factor_otherwise(factor, usable);
-      } else if (pivots_may_improve()) {
-        const bool has_turn = stands_alone || (order_may_suit_better() && turns_.next());
-        if (has_turn)
-          factor_otherwise(factor, usable);
-        else
-          waits_for_turn_ = true;
+      if (succeeds(factor)) {
+        has_avoidable_pivots_ = !for_present_values_ && !std::ranges::includes(unavoidable_, find_small_pivots());
+        improve(factor, stands_alone);
+      } else {
+        factor_otherwise(factor, false);
       }
     }
     factored_ = true;
@@ -102,10 +98,14 @@ class adaptive_factor {
     throw failure{status};
   }
 
-  /// A factor that waits for its turn to be arranged anew doesn't stand alone, and so has its turn now.
-  void make_stand_alone() {
-    if (std::exchange(waits_for_turn_, false) && !for_present_values_)
-      factor_otherwise([&] { factor_in_store(); }, true);
+  /// To be called before a solve; `stands_alone` as in factor_with()
+  void improve_factor(bool stands_alone) {
+    improve([&] { factor_in_store(); }, stands_alone);
+  }
+
+  /// To be called after a solve
+  void count_corrections(int64_t columns) {
+    if (may_improve()) corrections_ += columns;
   }
 
   bool has_small_pivots() const { return problem_.options.small_pivot == 0 && statistics_.perturbed_pivots > 0; }
@@ -154,7 +154,16 @@ class adaptive_factor {
     }
   }
 
-  /// For a factor that was not usable, or that has small pivots from an arrangement for other values or for none
+  /// Factors otherwise where that may help, if the factor stands alone or its small pivots have cost enough.
+  template <class Factor>
+  void improve(Factor&& factor, bool stands_alone) {
+    const bool pays = order_may_suit_better() && corrections_ >= corrections_per_arrangement;
+    if (!may_improve() || !(stands_alone || pays)) return;
+    has_avoidable_pivots_ = false;
+    factor_otherwise(factor, true);
+  }
+
+  /// For a factor that was not usable, or that may improve
   template <class Factor>
   void factor_otherwise(Factor&& factor, bool usable) {
     bool succeeded = false;
@@ -166,7 +175,8 @@ class adaptive_factor {
       factor();
     }
     forget_trouble();
-    turns_.arranged(count_small_pivots());
+    unavoidable_ = find_small_pivots();
+    corrections_ = 0;
   }
 
   /// Calls factor(), which is to factor the present values, and suffices(), until that returns true. If it never does,
@@ -254,11 +264,11 @@ class adaptive_factor {
   }
 
   /// Whether the factor has small pivots that it may not have in an arrangement for the present values
-  bool pivots_may_improve() const { return !for_present_values_ && turns_.may_help(count_small_pivots()); }
+  bool may_improve() const { return has_avoidable_pivots_ && !for_present_values_; }
 
-  int64_t count_small_pivots() const {
-    if (!problem_.scales.wanted || !has_small_pivots()) return 0;
-    return std::ssize(find_pivots_up_to(small_pivot<R>));
+  array<I> find_small_pivots() const {
+    if (!problem_.scales.wanted || !has_small_pivots()) return {};
+    return find_pivots_up_to(small_pivot<R>);
   }
 
   /// The columns of pivots up to `size`, relative to the matrix, that have rows below them: these grow by the pivots'
@@ -368,9 +378,10 @@ class adaptive_factor {
 
   const std::string directory_;
   bool for_present_values_ = false;  // of the present arrangement, as in `arrangement`
-  arrangement_turns turns_;
-  bool waits_for_turn_ = false;  // to be arranged anew, since the factor has small pivots
-  R largest_ = 0;                // modulus of the scaled matrix, in the last factorization
+  array<I> unavoidable_;             // columns of small pivots that the last new arrangement has left
+  bool has_avoidable_pivots_ = false;
+  int64_t corrections_ = corrections_per_arrangement;  // since the last new arrangement; the first one doesn't wait
+  R largest_ = 0;                                      // modulus of the scaled matrix, in the last factorization
 };
 
 }  // namespace orvo::solver

@@ -29,27 +29,10 @@ struct progress_listener {
   }
 };
 
-/// Which factorizations get a new arrangement, among those that leave small pivots in one for other values or for none
-class arrangement_turns {
- public:
-  /// Some small pivots no arrangement avoids: as many as the last new one has left.
-  bool may_help(int64_t small_pivots) const { return small_pivots > unavoidable_; }
-
-  /// Counts a factorization that a new arrangement may help, and tells whether it gets one. Values that go to and fro,
-  /// as those of switches do, would have one in each step, which takes longer than to refine x. So ever more of them
-  /// don't.
-  bool next() { return ++kept_ >= pause_; }
-
-  void arranged(int64_t small_pivots) {
-    unavoidable_ = small_pivots;
-    pause_ = std::max(pause_, growth * std::exchange(kept_, 0));
-  }
-
- private:
-  static constexpr int64_t growth = 8;
-  int64_t unavoidable_ = 0;
-  int64_t kept_ = 0, pause_ = 1;  // factorizations
-};
+/// A factor may have small pivots that a new arrangement, for the present values, avoids. Finding one takes about as
+/// long as correcting so many columns of x. So it waits until that many have been corrected: values that go to and fro,
+/// as those of switches do, would otherwise get one in each step.
+constexpr int64_t corrections_per_arrangement = 100;
 
 /// Pivots below this are small, relative to the matrix's largest modulus.
 template <class R>

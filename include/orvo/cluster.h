@@ -62,8 +62,8 @@ ORVO_API void orvo_cluster_release(orvo_cluster* solver);
 
 /* The n rows, from 0, in the order of elimination; on every rank. It depends on the matrix, and on the number of ranks
  * and of their threads. With ORVO_CLUSTER_CENTRAL it suits the values that were analysed; if others have small pivots,
- * orvo_cluster_factor may analyse those and factor again in a new order, and so may a solve that isn't to be checked,
- * or that would end as INACCURATE. If that solve is stopped or lacks memory, there may be no factor afterwards. */
+ * orvo_cluster_factor or a solve may analyse those and factor again in a new order. If that solve is stopped or lacks
+ * memory, there may be no factor afterwards. */
 ORVO_API orvo_solver_status orvo_cluster_get_order(const orvo_cluster* solver, int64_t* order);
 ORVO_API orvo_cluster_statistics orvo_cluster_get_statistics(const orvo_cluster* solver);
 

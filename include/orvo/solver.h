@@ -83,8 +83,9 @@ typedef struct {
   const int64_t* last_rows; /* (block) rows, from 0, to be eliminated last, in this order */
   int64_t last_count;
   orvo_solver_last_rows last_use;
-  /* For orvo_solver_get_diagonals. Like a Schur complement, it doesn't go with blocks, merged rows or
-   * ORVO_SOLVER_TREE_LEVELS. */
+  /* For orvo_solver_get_diagonals. It also makes the inertia as sure as can be: a factorization with small pivots that
+   * an order for its own values avoids gets that order at once. Like a Schur complement, it doesn't go with blocks,
+   * merged rows or ORVO_SOLVER_TREE_LEVELS. */
   int keep_diagonals;
   /* Not null: the factor is kept there, in a file without a name that ends with the solver or its process. A directory
    * on tmpfs is memory. Not with blocks, merged rows or last rows; `scheme` and `sweeps` are of no account. A symmetric
@@ -146,8 +147,8 @@ typedef struct {
 ORVO_API orvo_solver_status orvo_solver_analyse(const orvo_solver_matrix* a, const orvo_solver_options* options,
                                                 orvo_solver** solver);
 /* values: in the pattern that was analysed. After a failure there is no factor, and the call may be repeated.
- * Scales and order follow the values, so the last digits of x also depend on those that were factored before. A program
- * that repeats steps from a checkpoint and needs the same bits analyses anew there, or sets no_matching. */
+ * Scales and order follow the values, so the last digits of x also depend on the calls before. A program that repeats
+ * steps from a checkpoint and needs the same bits analyses anew there, or sets no_matching. */
 ORVO_API orvo_solver_status orvo_solver_factor(orvo_solver* solver, const void* values);
 /* b and x: nrhs columns, one after the other; they may be the same array. After a failure other than INACCURATE that
  * array holds b again, unless several columns were to be solved without a check. After DISK_ERROR the call may be

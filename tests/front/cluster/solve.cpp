@@ -254,6 +254,22 @@ TEST(ClusterFront, ValuesThatGoToAndFroKeepTheirOrder) {
   });
 }
 
+/// Corrections take longer than a new order in the end.
+TEST(ClusterFront, ManySolvesOfAFactorAreCorrectedForAWhile) {
+  on_ranks({2}, [](const communicator& comm) {
+    factored_system<double> s(comm, coupled_pairs(40, false), cluster_options(ORVO_CLUSTER_CENTRAL));
+    for (const bool crossed : {true, false}) {
+      s.factor(coupled_pairs(40, crossed));
+      int64_t corrections = 0;
+      for (int k = 0; k < 200; ++k) {
+        s.expect_solution(1);
+        corrections += s.solver.statistics().whole.iterations;
+      }
+      EXPECT_LE(corrections, 150);
+    }
+  });
+}
+
 /// The first factorization with small pivots brings a new order. The next one keeps that, but has too many of them for
 /// x to be refined.
 TEST(ClusterFront, ASolveFindsANewOrderWhereXWouldBeInaccurate) {

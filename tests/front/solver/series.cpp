@@ -64,6 +64,22 @@ TEST(Relays, KeepTheirOrderMostOfTheTime) {
   EXPECT_LE(changes, steps / 4);
 }
 
+/// Corrections take longer than a new order in the end.
+TEST(Relays, ManySolvesOfAFactorAreCorrectedForAWhile) {
+  relays circuit;
+  const solver_handle solver(caller_matrix<double>(circuit.a).description());
+  for (int step = 0; step < 3; ++step) {
+    circuit.turn();
+    ASSERT_EQ(solver.factor(caller_matrix<double>(circuit.a).values), ORVO_SOLVER_OK);
+    int64_t corrections = 0;
+    for (int k = 0; k < 200; ++k) {
+      ASSERT_TRUE(solved(solver, circuit.a)) << step;
+      corrections += solver.statistics().iterations;
+    }
+    EXPECT_LE(corrections, 150) << step;
+  }
+}
+
 TEST(Relays, SolvesThatNothingCorrectsHaveAnOrderOfTheirOwn) {
   relays circuit;
   const solver_handle solver(caller_matrix<double>(circuit.a).description());
@@ -135,6 +151,45 @@ TEST(Constraints, ThatAreRedundantKeepTheirOrder) {
     ASSERT_EQ(solver.solve(b, x, 1, unrefined()), ORVO_SOLVER_OK);
     EXPECT_EQ(reports, 0) << step << ": the solve has factored";
   }
+}
+
+/// Small pivots that no order avoids hide no others, even if these are fewer.
+TEST(Constraints, ThatAreRedundantHideNoAvoidablePivots) {
+  constexpr int64_t groups = 10, nodes = 12 * groups;
+  // Each group has two constraints that may say the same, and a relay.
+  const auto system = [](bool redundant, bool closed) {
+    sparse_system<double> a(ORVO_SOLVER_SYMMETRIC, nodes + 3 * groups);
+    for (int64_t i = 0; i < nodes; ++i) {
+      a.set(i, i, 2);
+      if (i > 0) a.set(i - 1, i, -1);
+    }
+    for (int64_t k = 0; k < groups; ++k) {
+      const int64_t node = 12 * k, constraint = nodes + 3 * k, relay = constraint + 2;
+      for (const int64_t c : {constraint, constraint + 1}) {
+        a.set(node, c, 1);
+        a.set(node + 2, c, c == constraint || redundant ? 1 : -1);
+        a.set(c, c, -1e-13);
+      }
+      a.set(node + 6, relay, closed ? 1 : 0);
+      a.set((node + 21) % nodes, relay, closed ? -1 : 0);
+      a.set(relay, relay, closed ? 0 : 1);
+    }
+    return a;
+  };
+  const sparse_system<double> a = system(false, true);
+  const caller_matrix<double> stored(a);
+  orvo_solver_matrix description = stored.description();
+  description.values = nullptr;
+  const solver_handle solver(description);
+  ASSERT_EQ(solver.factor(caller_matrix<double>(system(true, false)).values), ORVO_SOLVER_OK);
+  EXPECT_EQ(solver.statistics().perturbed_pivots, groups);
+  ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
+  EXPECT_GT(solver.statistics().perturbed_pivots, 0);
+  EXPECT_LE(solver.statistics().perturbed_pivots, groups);
+  const std::vector<double> b = a.times(random_values<double>(a.n()));
+  std::vector<double> x(b.size());
+  ASSERT_EQ(solver.solve(b, x, 1, unrefined()), ORVO_SOLVER_OK);
+  EXPECT_LE(a.backward_error(b, x), 1e4);
 }
 
 }  // namespace
