@@ -40,7 +40,7 @@ class led_solve {
 
   void run(int64_t nrhs, const T* b, T* x) {
     require(road_.is_factored(), ORVO_SOLVER_NOT_FACTORED);
-    road_.improve_factor(!solver::is_checked(options_));
+    road_.improve_factor(nrhs, !solver::is_checked(options_));
     substitution_.prepare();
     solver::verdict result = {.backward_error = -1};
     record(result);

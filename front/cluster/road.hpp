@@ -67,14 +67,15 @@ class shared_road : public road<T> {
     require(usable || status == ORVO_SOLVER_SINGULAR, status);
     if (usable && small_pivots() <= unavoidable_) return;
     may_improve_ = job_.comm.agree(order_may_improve()) != 0;
-    if (usable) return improve_factor(false);
+    if (usable) return improve_factor(0, false);
     require(may_improve_, status);
     factor_in_new_order(false);
   }
 
-  /// Also to be called before a solve. The factor `stands_alone` if that solve doesn't correct x.
-  void improve_factor(bool stands_alone) {
-    const bool pays = corrections_ >= solver::corrections_per_arrangement;
+  /// Also to be called before a solve, which may have to correct so many columns. The factor `stands_alone` if that
+  /// solve corrects none.
+  void improve_factor(int64_t columns, bool stands_alone) {
+    const bool pays = corrections_ + columns >= solver::corrections_per_arrangement;
     if (may_improve_ && (stands_alone || pays)) factor_in_new_order(true);
   }
 

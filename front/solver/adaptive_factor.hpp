@@ -70,7 +70,7 @@ class adaptive_factor {
       const auto factor = [&] { factor_present_values(run); };
       if (succeeds(factor)) {
         has_avoidable_pivots_ = !for_present_values_ && !std::ranges::includes(unavoidable_, find_small_pivots());
-        improve(factor, stands_alone);
+        improve(factor, 0, stands_alone);
       } else {
         factor_otherwise(factor, false);
       }
@@ -98,9 +98,9 @@ class adaptive_factor {
     throw failure{status};
   }
 
-  /// To be called before a solve; `stands_alone` as in factor_with()
-  void improve_factor(bool stands_alone) {
-    improve([&] { factor_in_store(); }, stands_alone);
+  /// To be called before a solve, which may have to correct so many columns; `stands_alone` as in factor_with()
+  void improve_factor(int64_t columns, bool stands_alone) {
+    improve([&] { factor_in_store(); }, columns, stands_alone);
   }
 
   /// To be called after a solve
@@ -139,6 +139,7 @@ class adaptive_factor {
   /// The factor to go back to where no other one does
   struct first_factor {
     R raised_to = 0;
+    bool usable = false;
     std::optional<arrangement> arranged;  // while the present arrangement is another one
   };
 
@@ -154,20 +155,22 @@ class adaptive_factor {
     }
   }
 
-  /// Factors otherwise where that may help, if the factor stands alone or its small pivots have cost enough.
+  /// Factors otherwise where that may help, if the factor stands alone or its small pivots cost enough.
   template <class Factor>
-  void improve(Factor&& factor, bool stands_alone) {
-    const bool pays = order_may_suit_better() && corrections_ >= corrections_per_arrangement;
+  void improve(Factor&& factor, int64_t columns, bool stands_alone) {
+    const bool pays = order_may_suit_better() && corrections_ + columns >= corrections_per_arrangement;
     if (!may_improve() || !(stands_alone || pays)) return;
     has_avoidable_pivots_ = false;
     factor_otherwise(factor, true);
   }
 
-  /// For a factor that was not usable, or that may improve
+  /// For a factor that was not usable, or that may improve: one with more small pivots doesn't replace it.
   template <class Factor>
   void factor_otherwise(Factor&& factor, bool usable) {
+    const int64_t most = usable ? std::ssize(find_small_pivots()) : problem_.matrix.n;
+    const auto suffices = [&] { return std::ssize(find_small_pivots()) <= most; };
     bool succeeded = false;
-    const orvo_solver_status status = status_of([&] { succeeded = succeeds_otherwise(factor, [] { return true; }); });
+    const orvo_solver_status status = status_of([&] { succeeded = succeeds_otherwise(factor, suffices, usable); });
     if (!succeeded) {
       require(status != ORVO_SOLVER_STOPPED, status);
       // A better factor may take more memory or disk than there is.
@@ -182,8 +185,8 @@ class adaptive_factor {
   /// Calls factor(), which is to factor the present values, and suffices(), until that returns true. If it never does,
   /// the arrangement is the first one again, and there is no factor.
   template <class Factor, class Suffices>
-  bool succeeds_otherwise(Factor&& factor, Suffices&& suffices) {
-    first_factor first{raised_to_, {}};
+  bool succeeds_otherwise(Factor&& factor, Suffices&& suffices, bool usable = false) {
+    first_factor first{raised_to_, usable, {}};
     const auto restore = [&] {
       raised_to_ = first.raised_to;
       if (first.arranged) exchange(*first.arranged);
@@ -205,7 +208,8 @@ class adaptive_factor {
   ///   all small pivots are raised
   ///   every row moves to the place that the matching gives it: most matrices have better pivots where their rows stay
   ///
-  /// An arrangement for the present values becomes the first one, for it serves the next b better.
+  /// An arrangement for the present values becomes the first one, for it serves the next b better. If it
+  /// doesn't improve a usable factor, no other way is worth its time.
   template <class Factor, class Suffices>
   bool succeeds_in_turn(Factor&& factor, Suffices&& suffices, first_factor& first) {
     // What one way lacks, memory or disk, another may not need that starts from the first arrangement.
@@ -235,6 +239,7 @@ class adaptive_factor {
 
     if (order_may_suit_better()) {
       if (succeeds_by([&] { arrange_anew({}, false); })) return true;
+      if (first.usable) return false;
       if (factored_) first = {};
     }
 

@@ -31,7 +31,7 @@ class typed_solver final : public orvo_solver, private adaptive_factor<T, I> {
     check_solve(nrhs, b, x, options);
     require(factored_, ORVO_SOLVER_NOT_FACTORED);
     if (nrhs == 0 || rows() == 0) return;
-    this->improve_factor(!may_factor_again(options));
+    this->improve_factor(nrhs, !may_factor_again(options));
     const scoped_budget budget(solving_threads(nrhs, options));
     const right_hand_sides<T> sides(nrhs * rows(), b, x, is_checked(options));
     solve_and_check(nrhs, sides, options, [&](const T* from, T* to) { store_->solve(nrhs, from, to, options); });

@@ -249,6 +249,24 @@ TEST(Circuit, RingsOfPowerStages) {
       }
 }
 
+/// No order avoids all of their small pivots, and one for the present values may have more than a former one.
+TEST(Circuit, ANewOrderIsKeptOnlyIfItIsNoWorse) {
+  constexpr double drives[] = {1, 0.3, 0.1, 0.03};
+  for (const int64_t stages : {100, 150, 200})
+    for (const double former : drives)
+      for (const double present : drives) {
+        const auto ring = [&](double drive) { return caller_matrix<double>(ring_of_power_stages(stages, drive, 0)); };
+        const solver_handle solver(ring(1).description());
+        ASSERT_EQ(solver.factor(ring(former).values), ORVO_SOLVER_OK);
+        ASSERT_EQ(solver.factor(ring(present).values), ORVO_SOLVER_OK);
+        const int64_t small_pivots = solver.statistics().perturbed_pivots;
+        std::vector<double> x(3 * stages, 1);
+        ASSERT_EQ(solver.solve(x, x, 1, unrefined()), ORVO_SOLVER_OK);
+        EXPECT_LE(solver.statistics().perturbed_pivots, small_pivots)
+            << stages << " stages, first " << former << ", then " << present;
+      }
+}
+
 TEST(Circuit, ARefusedSolveLeavesTheFactorToTheNext) {
   const sparse_system<double> a = ring_of_power_stages(30, 1e-3, 0);
   const caller_matrix<double> stored(a);

@@ -80,6 +80,22 @@ TEST(Relays, ManySolvesOfAFactorAreCorrectedForAWhile) {
   }
 }
 
+TEST(Relays, ASolveOfManyColumnsHasAnOrderOfItsOwn) {
+  relays circuit;
+  const solver_handle solver(caller_matrix<double>(circuit.a).description());
+  for (int step = 0; step < 2; ++step) {
+    circuit.turn();
+    ASSERT_EQ(solver.factor(caller_matrix<double>(circuit.a).values), ORVO_SOLVER_OK);
+  }
+  std::vector<int64_t> former(circuit.a.n()), order(former);
+  ASSERT_EQ(orvo_solver_get_order(solver.get(), former.data()), ORVO_SOLVER_OK);
+  for (const int64_t nrhs : {1, 200}) {
+    EXPECT_TRUE(solved(solver, circuit.a, nrhs));
+    ASSERT_EQ(orvo_solver_get_order(solver.get(), order.data()), ORVO_SOLVER_OK);
+    EXPECT_EQ(order == former, nrhs == 1);
+  }
+}
+
 TEST(Relays, SolvesThatNothingCorrectsHaveAnOrderOfTheirOwn) {
   relays circuit;
   const solver_handle solver(caller_matrix<double>(circuit.a).description());
