@@ -206,7 +206,10 @@ TEST(thread_settings, a_first_call_without_memory_goes_on) {
   line.count = 1;
   static orvo_poisson* solver;
   static orvo_fft* fft;
-  const std::pair<const char*, void (*)()> first_calls[] = {
+  const struct {
+    const char* name;
+    void (*call)();
+  } first_calls[] = {
       {"query", [] { orvo_serv_get_max_threads(); }},
       {"axpy", [] { orvo_blas_daxpy(&squared, &step, x, &inc, y, &inc); }},
       {"gemm", [] { orvo_blas_dgemm("N", "N", &n, &n, &n, &step, x, &n, x, &n, &step, y, &n); }},
@@ -215,15 +218,15 @@ TEST(thread_settings, a_first_call_without_memory_goes_on) {
       {"Jacobian", [] { orvo_trs_djacobi([](int64_t*, int64_t*, double*, double*) {}, &n, &n, y, x, &step); }},
   };
   using namespace orvo::platform;
-  for (const auto& [name, call] : first_calls) {
-    const auto seen = in_process({}, [call] {
+  for (const auto& row : first_calls) {
+    const auto seen = in_process({}, [&row] {
       without_memory = true;
-      call();
+      row.call();
       const int32_t first = orvo_serv_get_nlogicalcores();
       without_memory = false;
       return std::pair(first, orvo_serv_get_nlogicalcores());
     });
-    EXPECT_EQ(seen, std::pair(1, std::min(GetActiveProcessorCount(), GetProcessorQuota()))) << name;
+    EXPECT_EQ(seen, std::pair(1, std::min(GetActiveProcessorCount(), GetProcessorQuota()))) << row.name;
   }
 }
 

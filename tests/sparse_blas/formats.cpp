@@ -362,11 +362,11 @@ TYPED_TEST(sparse_formats, the_identity_needs_no_arrays) {
 TYPED_TEST(sparse_formats, without_memory) {
   using T = typename TypeParam::value;
   const with_threads budget(4);
-  for (const auto& [f, fill] :
-       {std::pair{format::coo, 0.1}, {format::coo, 0.6}, {format::dia, 0.4}, {format::sky, 0.4}})
+  for (const auto& filled : {std::pair{format::coo, 0.1}, {format::coo, 0.6}, {format::dia, 0.4}, {format::sky, 0.4}})
     for (const char transa : {'N', 'C'})
       for (const char* matdescra : {"TLNF", "TUUC", "SLNF"}) {
-        auto stored = sparse_matrix<T>::random(40, 40, 1, fill);
+        const format f = filled.first;
+        auto stored = sparse_matrix<T>::random(40, 40, 1, filled.second);
         stored.dominate_diagonal();
         ::testing::AssertionResult product = ::testing::AssertionSuccess(), solve = product;
         with_failing_allocations(

@@ -165,15 +165,15 @@ TEST(rotm, takes_from_its_parameters_what_the_flag_says) {
   struct rotation {
     double param[5], h11, h21, h12, h22;
   };
-  for (const auto& [param, h11, h21, h12, h22] :
+  for (const rotation& r :
        {rotation{{-1, .5, .25, -.75, .5}, .5, .25, -.75, .5}, rotation{{0, nan, .25, -.75, nan}, 1, .25, -.75, 1},
         rotation{{1, .5, nan, nan, .25}, .5, -1, 1, .25}, rotation{{-2, nan, nan, nan, nan}, 1, 0, 0, 1}})
     check<double>(
-        "rotm", [&](auto n, double* x, auto ix, double* y, auto iy) { orvo_blas_drotm(n, x, ix, y, iy, param); },
-        [=](double& x, double& y) {
+        "rotm", [&](auto n, double* x, auto ix, double* y, auto iy) { orvo_blas_drotm(n, x, ix, y, iy, r.param); },
+        [&](double& x, double& y) {
           const double former = x;
-          x = h11 * former + h12 * y;
-          y = h21 * former + h22 * y;
+          x = r.h11 * former + r.h12 * y;
+          y = r.h21 * former + r.h22 * y;
         });
 }
 

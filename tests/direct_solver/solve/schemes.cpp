@@ -238,13 +238,13 @@ TEST(Schemes, TeamsAndWindows) {
 
 TEST(Schemes, WithoutMemoryXStaysAsItWas) {
   const real_factor f({.form = indefinite, .leaves = 4});
-  for (const auto [taken, nrhs] : all_roads<double>()) {
-    const std::vector<double> expected = f.random_columns(nrhs), b = f.times(0, expected);
+  for (const road way : all_roads<double>()) {
+    const std::vector<double> expected = f.random_columns(way.nrhs), b = f.times(0, expected);
     std::vector<double> x;
     int status = 0, failures = 0;
     with_failing_allocations(
         [&] {
-          status = real_call{f, taken, 0, 3}(x = b);
+          status = real_call{f, way.taken, 0, 3}(x = b);
         },
         [&](int64_t) {
           if (status == 0) {

@@ -117,9 +117,10 @@ TYPED_TEST(drivers_v1, rank_k_updates) {
   for (const int cpu_code : {1, 4, 7})
     for (const char uplo : {'U', 'L'})
       for (const char trans : {'N', 'T'})
-        for (const auto& [n, k] : {std::pair<int64_t, int64_t>{103, 100}, {40, 900}, {50, 0}})
+        for (const auto& size : {std::pair<int64_t, int64_t>{103, 100}, {40, 900}, {50, 0}})
           for (const real_of<T> beta : {0.0, 0.5}) {
             this->core_->cpu_code = cpu_code;
+            const int64_t n = size.first, k = size.second;
             const bool plain = trans == 'N';
             const auto a = plain ? matrix<T>::random(n, k, 2, 1) : matrix<T>::random(k, n, 2, 1);
             const auto b = plain ? matrix<T>::random(n, k, 1, 2) : matrix<T>::random(k, n, 1, 2);

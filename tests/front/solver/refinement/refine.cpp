@@ -141,9 +141,9 @@ TYPED_TEST(Refinement, SeesAWrongXThoughDenormalNumbersAreFlushed) {
     bool regular;
   } systems[] = {{1, 2 * limits::min() / limits::epsilon(), real_of<T>(0.97) * tiny, true}, {0, 1, 0, false}};
   for (const auto& [last, first_b, last_x, regular] : systems) {
-    const auto multiply = [last](int64_t, const auto* x, auto* y) {
-      y[0] = x[0];
-      y[1] = last * x[1];
+    const real_of<T> diagonal[] = {1, last};
+    const auto multiply = [&](int64_t, const auto* x, auto* y) {
+      for (int i = 0; i < 2; ++i) y[i] = diagonal[i] * x[i];
     };
     solver::linear_system<T> system;
     system.n = 2;
