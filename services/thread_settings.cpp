@@ -62,6 +62,9 @@ void orvo_serv_ensure_tls_slot() {
 void in_copy() { std::construct_at(&init_mutex); }
 [[maybe_unused]] const int fork_is_watched = on_fork(nullptr, in_copy);
 
+/// A fork waits for the locks of LLVM's OpenMP runtime only once that has started, so it starts with the library.
+[[maybe_unused]] const int runtime_has_started = omp_get_max_threads();
+
 int32_t own_num_threads() {
   orvo_serv_ensure_tls_slot();
   if (!own_count.created.load(relaxed)) return 0;
