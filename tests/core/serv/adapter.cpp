@@ -49,6 +49,7 @@ TEST(adapter, opens_while_the_process_ends) {
     _exit(0);
   };
   EXPECT_TRUE(copy_gets_through([&] {
+    omp_get_max_threads();  // the runtime of LLVM 17 hangs at the end of a copy that hasn't used it
     FILE* const last = fopencookie(nullptr, "w", {.read = nullptr, .write = flush, .seek = nullptr, .close = nullptr});
     fputc('x', last);
     exit(1);
