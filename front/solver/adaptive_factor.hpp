@@ -178,8 +178,10 @@ class adaptive_factor {
       factor();
     }
     forget_trouble();
-    unavoidable_ = find_small_pivots();
     corrections_ = 0;
+    array<I> left = find_small_pivots();
+    const bool gained = std::ssize(left) < most;
+    unavoidable_ = gained ? std::move(left) : united(unavoidable_, left);
   }
 
   /// Calls factor(), which is to factor the present values, and suffices(), until that returns true. If it never does,
@@ -276,6 +278,12 @@ class adaptive_factor {
     return find_pivots_up_to(small_pivot<R>);
   }
 
+  static array<I> united(const array<I>& some, const array<I>& others) {
+    array<I> all;
+    std::ranges::set_union(some, others, std::back_inserter(all));
+    return all;
+  }
+
   /// The columns of pivots up to `size`, relative to the matrix, that have rows below them: these grow by the pivots'
   /// inverses. Pivots that were raised to `size` are among them.
   array<I> find_pivots_up_to(R size) const { return store_->find_small_pivots(2 * size * largest_); }
@@ -302,9 +310,7 @@ class adaptive_factor {
     const size_t before = postponed.size();
     for (R size = std::max(raised_to_, small_pivot<R>); factored_ && postponed.size() == before && size < large;
          size = std::sqrt(size)) {
-      array<I> all;
-      std::ranges::set_union(postponed, find_pivots_up_to(size), std::back_inserter(all));
-      postponed = std::move(all);
+      postponed = united(postponed, find_pivots_up_to(size));
     }
     return postponed.size() > before && std::ssize(postponed) <= most;
   }
@@ -383,7 +389,7 @@ class adaptive_factor {
 
   const std::string directory_;
   bool for_present_values_ = false;  // of the present arrangement, as in `arrangement`
-  array<I> unavoidable_;             // columns of small pivots that the last new arrangement has left
+  array<I> unavoidable_;  // columns of small pivots that new arrangements have left, since one of them gained something
   bool has_avoidable_pivots_ = false;
   int64_t corrections_ = corrections_per_arrangement;  // since the last new arrangement; the first one doesn't wait
   R largest_ = 0;                                      // modulus of the scaled matrix, in the last factorization

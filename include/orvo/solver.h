@@ -83,9 +83,9 @@ typedef struct {
   const int64_t* last_rows; /* (block) rows, from 0, to be eliminated last, in this order */
   int64_t last_count;
   orvo_solver_last_rows last_use;
-  /* For orvo_solver_get_diagonals. It also makes the inertia as sure as can be: a factorization with small pivots that
-   * an order for its own values avoids gets that order at once. Like a Schur complement, it doesn't go with blocks,
-   * merged rows or ORVO_SOLVER_TREE_LEVELS. */
+  /* For orvo_solver_get_diagonals. It also makes the inertia as sure as can be: where a new order may avoid small
+   * pivots, the factorization gets it at once. Like a Schur complement, it doesn't go with blocks, merged rows or
+   * ORVO_SOLVER_TREE_LEVELS. */
   int keep_diagonals;
   /* Not null: the factor is kept there, in a file without a name that ends with the solver or its process. A directory
    * on tmpfs is memory. Not with blocks, merged rows or last rows; `scheme` and `sweeps` are of no account. A symmetric

@@ -248,6 +248,7 @@ void disk_factor<T, I>::get_diagonals(T* of_matrix, T* pivots) const {
 
 template <class T, class I>
 array<I> disk_factor<T, I>::find_small_pivots(real_of<T> threshold) const {
+  require(kept_ != nullptr, ORVO_SOLVER_NOT_FACTORED);
   const kept& k = *kept_;
   const int64_t stride = diag_rec_stride(problem_.form());
   return columns_of_small_pivots<T>(problem_.plan, k.ipiv.data(), k.jpiv.data(), threshold, [&](int64_t s) {

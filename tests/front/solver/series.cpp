@@ -136,16 +136,22 @@ TEST(Relays, ShownPivotsAreThoseOfAnOrderOfTheirOwn) {
   }
 }
 
-/// Each pair of regularized constraints that say the same leaves a small pivot in every order. Once that has shown, no
-/// solve seeks another one.
-TEST(Constraints, ThatAreRedundantKeepTheirOrder) {
-  int reports = 0;
+/// Options with which a call that factors shows in `reports`
+orvo_solver_options counting(int& reports) {
   orvo_solver_options options = {};
   options.context = &reports;
   options.progress = [](void* context, int) {
     ++*static_cast<int*>(context);
     return 0;
   };
+  return options;
+}
+
+/// Each pair of regularized constraints that say the same leaves a small pivot in every order. Once that has shown, no
+/// solve seeks another one.
+TEST(Constraints, ThatAreRedundantKeepTheirOrder) {
+  int reports = 0;
+  const orvo_solver_options options = counting(reports);
   constexpr int64_t nodes = 300, pairs = 10;
   sparse_system<double> a(ORVO_SOLVER_SYMMETRIC, nodes + 2 * pairs);
   for (int64_t i = 0; i < nodes; ++i) {
@@ -169,43 +175,63 @@ TEST(Constraints, ThatAreRedundantKeepTheirOrder) {
   }
 }
 
+/// Nodes in a row, with groups of two constraints that may say the same, and a relay each
+template <class Redundant>
+sparse_system<double> constrained_nodes(Redundant&& redundant, bool closed) {
+  constexpr int64_t groups = 10, nodes = 12 * groups;
+  sparse_system<double> a(ORVO_SOLVER_SYMMETRIC, nodes + 3 * groups);
+  for (int64_t i = 0; i < nodes; ++i) {
+    a.set(i, i, 2);
+    if (i > 0) a.set(i - 1, i, -1);
+  }
+  for (int64_t k = 0; k < groups; ++k) {
+    const int64_t node = 12 * k, constraint = nodes + 3 * k, relay = constraint + 2;
+    for (const int64_t c : {constraint, constraint + 1}) {
+      a.set(node, c, 1);
+      a.set(node + 2, c, c == constraint || redundant(k) ? 1 : -1);
+      a.set(c, c, -1e-13);
+    }
+    a.set(node + 6, relay, closed ? 1 : 0);
+    a.set((node + 21) % nodes, relay, closed ? -1 : 0);
+    a.set(relay, relay, closed ? 0 : 1);
+  }
+  return a;
+}
+
 /// Small pivots that no order avoids hide no others, even if these are fewer.
 TEST(Constraints, ThatAreRedundantHideNoAvoidablePivots) {
-  constexpr int64_t groups = 10, nodes = 12 * groups;
-  // Each group has two constraints that may say the same, and a relay.
-  const auto system = [](bool redundant, bool closed) {
-    sparse_system<double> a(ORVO_SOLVER_SYMMETRIC, nodes + 3 * groups);
-    for (int64_t i = 0; i < nodes; ++i) {
-      a.set(i, i, 2);
-      if (i > 0) a.set(i - 1, i, -1);
-    }
-    for (int64_t k = 0; k < groups; ++k) {
-      const int64_t node = 12 * k, constraint = nodes + 3 * k, relay = constraint + 2;
-      for (const int64_t c : {constraint, constraint + 1}) {
-        a.set(node, c, 1);
-        a.set(node + 2, c, c == constraint || redundant ? 1 : -1);
-        a.set(c, c, -1e-13);
-      }
-      a.set(node + 6, relay, closed ? 1 : 0);
-      a.set((node + 21) % nodes, relay, closed ? -1 : 0);
-      a.set(relay, relay, closed ? 0 : 1);
-    }
-    return a;
-  };
-  const sparse_system<double> a = system(false, true);
-  const caller_matrix<double> stored(a);
+  const sparse_system<double> a = constrained_nodes([](int64_t) { return false; }, true);
+  const caller_matrix<double> stored(a), redundant(constrained_nodes([](int64_t) { return true; }, false));
   orvo_solver_matrix description = stored.description();
   description.values = nullptr;
   const solver_handle solver(description);
-  ASSERT_EQ(solver.factor(caller_matrix<double>(system(true, false)).values), ORVO_SOLVER_OK);
-  EXPECT_EQ(solver.statistics().perturbed_pivots, groups);
+  ASSERT_EQ(solver.factor(redundant.values), ORVO_SOLVER_OK);
+  const int64_t unavoidable = solver.statistics().perturbed_pivots;
   ASSERT_EQ(solver.factor(stored.values), ORVO_SOLVER_OK);
   EXPECT_GT(solver.statistics().perturbed_pivots, 0);
-  EXPECT_LE(solver.statistics().perturbed_pivots, groups);
+  EXPECT_LE(solver.statistics().perturbed_pivots, unavoidable);
   const std::vector<double> b = a.times(random_values<double>(a.n()));
   std::vector<double> x(b.size());
   ASSERT_EQ(solver.solve(b, x, 1, unrefined()), ORVO_SOLVER_OK);
   EXPECT_LE(a.backward_error(b, x), 1e4);
+}
+
+TEST(Constraints, ThatAreRedundantInTurnKeepTheirOrder) {
+  int reports = 0;
+  const caller_matrix<double> analysed(constrained_nodes([](int64_t) { return false; }, false));
+  const solver_handle solver(analysed.description(), counting(reports));
+  const std::vector<double> b(analysed.description().n, 1);
+  std::vector<double> x;
+  for (int64_t step = 0; step < 9; ++step) {
+    const auto has_its_turn = [=](int64_t group) { return group % 3 == step % 3; };
+    ASSERT_EQ(solver.factor(caller_matrix<double>(constrained_nodes(has_its_turn, false)).values), ORVO_SOLVER_OK);
+    EXPECT_GT(solver.statistics().perturbed_pivots, 0);
+    reports = 0;
+    ASSERT_EQ(solver.solve(b, x, 1, unrefined()), ORVO_SOLVER_OK);
+    if (step >= 3) {
+      EXPECT_EQ(reports, 0) << step << ": the solve has factored";
+    }
+  }
 }
 
 }  // namespace

@@ -102,6 +102,25 @@ TEST_F(DiskFailures, EveryFileCallOfASolveThatMovesTheRows) {
   }
 }
 
+TEST_F(DiskFailures, ALostFactorIsNotReplacedByABetterOne) {
+  sparse_system<double> a(ORVO_SOLVER_GENERAL, 200);
+  const auto values_of_ring = [&](double first, double second) {
+    a.set_ring(first, second);
+    return caller_matrix<double>(a);
+  };
+  const solver_handle solver(values_of_ring(1, 0).description(), directory.options(0, 1));
+  ASSERT_EQ(solver.factor(values_of_ring(0, 1).values), ORVO_SOLVER_OK);
+  ASSERT_EQ(solver.factor(values_of_ring(1, 0).values), ORVO_SOLVER_OK);
+  ASSERT_GT(solver.statistics().perturbed_pivots, 0);
+  const std::vector<double> b(a.n(), 1);
+  std::vector<double> x;
+  seam->file_calls = 0;
+  seam->fail_file_call = 0;
+  EXPECT_EQ(solver.solve(b, x), ORVO_SOLVER_DISK_ERROR);
+  seam->fail_file_call = -1;
+  EXPECT_EQ(solver.solve(b, x, 1, unrefined()), ORVO_SOLVER_NOT_FACTORED);
+}
+
 TEST_F(DiskFailures, EveryAllocation) {
   for (const orvo_solver_kind kind : {ORVO_SOLVER_SYMMETRIC, ORVO_SOLVER_SYMMETRIC_PATTERN}) {
     const sparse_system<double> a = pivoting_grid<double>(kind, 4);
