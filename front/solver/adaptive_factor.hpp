@@ -210,8 +210,8 @@ class adaptive_factor {
   ///   all small pivots are raised
   ///   every row moves to the place that the matching gives it: most matrices have better pivots where their rows stay
   ///
-  /// An arrangement for the present values becomes the first one, for it serves the next b better. If it
-  /// doesn't improve a usable factor, no other way is worth its time.
+  /// An arrangement for the present values becomes the first one, for it serves the next b better. If it doesn't
+  /// improve a usable factor, no other way is worth its time.
   template <class Factor, class Suffices>
   bool succeeds_in_turn(Factor&& factor, Suffices&& suffices, first_factor& first) {
     // What one way lacks, memory or disk, another may not need that starts from the first arrangement.
