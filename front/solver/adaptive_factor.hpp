@@ -139,7 +139,7 @@ class adaptive_factor {
   /// The factor to go back to where no other one does
   struct first_factor {
     R raised_to = 0;
-    bool usable = false;
+    bool usable = false;                  // so that another one is only to improve it
     std::optional<arrangement> arranged;  // while the present arrangement is another one
   };
 
@@ -167,8 +167,8 @@ class adaptive_factor {
   /// For a factor that was not usable, or that may improve: one with more small pivots doesn't replace it.
   template <class Factor>
   void factor_otherwise(Factor&& factor, bool usable) {
-    const int64_t most = usable ? std::ssize(find_small_pivots()) : problem_.matrix.n;
-    const auto suffices = [&] { return std::ssize(find_small_pivots()) <= most; };
+    const int64_t former = usable ? std::ssize(find_small_pivots()) : problem_.matrix.n;
+    const auto suffices = [&] { return std::ssize(find_small_pivots()) <= former; };
     bool succeeded = false;
     const orvo_solver_status status = status_of([&] { succeeded = succeeds_otherwise(factor, suffices, usable); });
     if (!succeeded) {
@@ -179,8 +179,9 @@ class adaptive_factor {
     }
     forget_trouble();
     corrections_ = 0;
+    // Constraints that are redundant may be others in each step. So the columns add up while nothing is gained.
     array<I> left = find_small_pivots();
-    const bool gained = std::ssize(left) < most;
+    const bool gained = std::ssize(left) < former;
     unavoidable_ = gained ? std::move(left) : united(unavoidable_, left);
   }
 
@@ -389,7 +390,7 @@ class adaptive_factor {
 
   const std::string directory_;
   bool for_present_values_ = false;  // of the present arrangement, as in `arrangement`
-  array<I> unavoidable_;  // columns of small pivots that new arrangements have left, since one of them gained something
+  array<I> unavoidable_;             // columns of small pivots that new arrangements have left
   bool has_avoidable_pivots_ = false;
   int64_t corrections_ = corrections_per_arrangement;  // since the last new arrangement; the first one doesn't wait
   R largest_ = 0;                                      // modulus of the scaled matrix, in the last factorization

@@ -104,13 +104,13 @@ TEST_F(DiskFailures, EveryFileCallOfASolveThatMovesTheRows) {
 
 TEST_F(DiskFailures, ALostFactorIsNotReplacedByABetterOne) {
   sparse_system<double> a(ORVO_SOLVER_GENERAL, 200);
-  const auto values_of_ring = [&](double first, double second) {
+  const auto ring = [&](double first, double second) {
     a.set_ring(first, second);
     return caller_matrix<double>(a);
   };
-  const solver_handle solver(values_of_ring(1, 0).description(), directory.options(0, 1));
-  ASSERT_EQ(solver.factor(values_of_ring(0, 1).values), ORVO_SOLVER_OK);
-  ASSERT_EQ(solver.factor(values_of_ring(1, 0).values), ORVO_SOLVER_OK);
+  const solver_handle solver(ring(1, 0).description(), directory.options(0, 1));
+  ASSERT_EQ(solver.factor(ring(0, 1).values), ORVO_SOLVER_OK);
+  ASSERT_EQ(solver.factor(ring(1, 0).values), ORVO_SOLVER_OK);
   ASSERT_GT(solver.statistics().perturbed_pivots, 0);
   const std::vector<double> b(a.n(), 1);
   std::vector<double> x;
