@@ -181,7 +181,9 @@ struct pack {
   }
   /// a x + y. Left to the compiler, it would be rounded once in one loop and twice in another.
   static lanes<real> fused(lanes<real> a, lanes<real> x, lanes<real> y) {
-#ifdef __FMA__  // <immintrin.h> would cost every file half a second
+#if defined __FMA__ && defined __clang__
+    return __builtin_elementwise_fma(a, x, y);
+#elif defined __FMA__  // <immintrin.h> would cost every file half a second
     if constexpr (sizeof(real) == 4)
       return __builtin_ia32_vfmaddps256(a, x, y);
     else

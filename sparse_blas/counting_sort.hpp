@@ -23,7 +23,8 @@ inline constexpr int64_t most_sort_chunks = 64;
 
 /// Counters that far outnumber the items would cost more than the threads gain.
 constexpr int64_t sort_chunks(int64_t threads, int64_t items, int64_t keys) {
-  return std::clamp<int64_t>(4 * items / std::max<int64_t>(keys, 1), 1, std::min(threads, most_sort_chunks));
+  // At least one: for a matrix without rows `threads` is 0.
+  return std::max<int64_t>(1, std::min({4 * items / std::max<int64_t>(keys, 1), threads, most_sort_chunks}));
 }
 
 /// Sorts items by keys from 0 to keys - 1, and writes keys + 1 pointers that count from `base`. Returns a status; a key

@@ -110,14 +110,14 @@ TEST(NineStep, AllLearnOfOneFailure) {
   for (const int exchange : {0, 1}) {
     spread_line<double> line({6, 5, 12}, 3, false, false);
     line.members[1].failing_exchange = exchange;
-    line.run();
+    (void)line.run();
     EXPECT_TRUE(line.all_return(ORVO_FFT_EXCHANGE_FAILED));
   }
   // No exchange tells the others of a failure in the last two, but nobody is left waiting.
   for (const int exchange : {2, 3}) {
     spread_line<double> line({6, 5, 12}, 3, false, false);
     line.members[1].failing_exchange = exchange;
-    line.run();
+    (void)line.run();
     EXPECT_EQ(line.statuses, (std::vector{ORVO_FFT_OK, ORVO_FFT_EXCHANGE_FAILED, ORVO_FFT_OK}));
   }
   spread_line<double> line({6, 5, 132}, 3, false, false);

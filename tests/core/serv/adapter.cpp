@@ -1,5 +1,6 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <limits.h>
 #include <link.h>
 #include <omp.h>
 #include <sys/resource.h>
