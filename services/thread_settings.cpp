@@ -63,7 +63,8 @@ void in_copy() { std::construct_at(&init_mutex); }
 [[maybe_unused]] const int fork_is_watched = on_fork(nullptr, in_copy);
 
 /// A fork waits for the locks of LLVM's OpenMP runtime only once that has started, so it starts with the library.
-[[maybe_unused]] const int runtime_has_started = omp_get_max_threads();
+/// Asked for the number of its threads, it would already bind this one (OMP_PROC_BIND).
+[[maybe_unused]] const int runtime_has_started = omp_get_dynamic();
 
 int32_t own_num_threads() {
   orvo_serv_ensure_tls_slot();
