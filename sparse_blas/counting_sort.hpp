@@ -23,7 +23,7 @@ inline constexpr int64_t most_sort_chunks = 64;
 
 /// Counters that far outnumber the items would cost more than the threads gain.
 constexpr int64_t sort_chunks(int64_t threads, int64_t items, int64_t keys) {
-  // At least one: for a matrix without rows `threads` is 0.
+  // At least one: `threads` is 0 where a call limits it to the rows of a result that has none.
   return std::max<int64_t>(1, std::min({4 * items / std::max<int64_t>(keys, 1), threads, most_sort_chunks}));
 }
 
