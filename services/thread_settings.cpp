@@ -63,7 +63,7 @@ void in_copy() { std::construct_at(&init_mutex); }
 [[maybe_unused]] const int fork_is_watched = on_fork(nullptr, in_copy);
 
 /// A fork waits for the locks of LLVM's OpenMP runtime only once that has started, so it starts with the library.
-/// Asked for the number of its threads, it would already bind this one (OMP_PROC_BIND).
+/// omp_get_max_threads would start it, too, but with OMP_PROC_BIND also bind this thread to a processor.
 [[maybe_unused]] const int runtime_has_started = omp_get_dynamic();
 
 int32_t own_num_threads() {
